@@ -17,26 +17,32 @@ export interface CoreSiteWSPreSets {
   getFromCache?: boolean | number;
   saveToCache?: boolean | number;
   /**
-   * An old answer will do at first, while the site is asked behind it. Called when the site has another one, which is
-   * stored by then, or now refuses to give any. A loader hands it to whatever its screen reads.
+   * An old answer is given at once, and the site is asked in the background. `onNewer` is called when the site's answer
+   * is another one, which is stored by then, or when the site now refuses to answer. A loader passes it to whatever its
+   * screen reads.
    */
   onNewer?: () => void;
   /**
-   * What the device knows is wanted, however old, and the site is only asked where it knows nothing: to compare with what
-   * the user has seen, or to name unsent work. Nothing that a screen shows, and nothing that decides what a user may do.
+   * A stored answer is given however old it is, and the site is only asked when there is none. This is for comparing
+   * with what the user has seen and for naming unsent work, not for what a screen shows or for deciding what a user may
+   * do.
    */
   lastKnown?: boolean;
-  /** An old answer is better than none. It never stands in for a refusal of the site, which is an answer too. */
+  /**
+   * An old answer is given when the site can't be reached. It never takes the place of a refusal, which is an answer,
+   * too.
+   */
   emergencyCache?: boolean | number;
   /**
    * Called when the answer is a stored one.
    *
-   * @param asked When the site was asked for it, on the device's running clock; 0 when that was before this start.
+   * @param askedAt When the site was asked for it, by `performance.now()`; 0 when that was before this start of the
+   * application.
    */
   onStored?: (isCurrent: boolean, asked: number) => void;
-  /** Further parameters, such as a password, which don't stand beside the stored answer. */
+  /** Further parameters, such as a password, that must not be stored with the answer. */
   unstored?: object;
-  /** How long the site may be silent, in milliseconds. */
+  /** How long to wait for the site, in milliseconds. */
   timeout?: number;
 }
 
@@ -51,13 +57,13 @@ export const WS_CACHE_TABLE: CoreDbTableSchema = {
 };
 
 /**
- * Chooses answers by what was asked, and by what was answered where that alone says it.
+ * Chooses stored answers by their request, and by the answer itself where the request doesn't tell.
  *
- * @returns Nothing as long as the answer isn't given and has to be looked at.
+ * @returns Nothing when the answer is needed to decide, and wasn't given.
  */
 export type CoreAnswerFilter = (name: string, request: any, answer?: unknown) => boolean | undefined;
 
-/** How many answers are looked at together. */
+/** How many answers are read from the database at a time. */
 const AT_ONCE = 100;
 
 interface CachedAnswer {
@@ -71,9 +77,9 @@ interface Call {
   id: string;
   preSets: CoreSiteWSPreSets;
   answer?: Promise<unknown>;
-  /** What is stored is newer than the answer will be. */
+  /** A newer answer has been stored, so this one must not replace it. */
   isOvertaken?: boolean;
-  /** The answer may be from before the change that made it stale. */
+  /** The site may have answered before the change that made such answers stale. */
   isStale?: boolean;
   /** What was deleted while the site was being asked. */
   deleted?: CoreAnswerFilter[];
@@ -81,9 +87,9 @@ interface Call {
 
 /** What a site has answered, in the database of the account. */
 export class CoreSiteCache {
-  /** In the order in which they were sent. */
+  /** Requests that are under way, in the order in which they were sent. */
   private readonly calls = new Set<Call>();
-  /** When the stored answers were asked for, by their ids. */
+  /** When the site was asked for each stored answer, by its id and `performance.now()`. */
   private readonly asked = new Map<string, number>();
 
   constructor(
@@ -106,7 +112,8 @@ export class CoreSiteCache {
       return cached.data;
     }
 
-    // Screens that open together ask for the same things. Each adds to its answer, so each has its own.
+    // Screens that open together ask for the same things, so they share a request. Each gets a copy, because it may
+    // change its answer.
     const joined = takesStored ? this.findCall(id, preSets) : undefined;
     try {
       return joined ? structuredClone(await joined.answer) : await this.start({ name, id, preSets }, ask);
@@ -155,15 +162,15 @@ export class CoreSiteCache {
   }
 
   /**
-   * Changes answers that were stored before. One that is under way doesn't know of the change and won't replace them.
+   * Changes stored answers. A request that is under way doesn't know of the change, so its answer won't replace them.
    *
-   * @param params Only the answers to requests that had these parameters, whatever others they had.
+   * @param params Only answers to requests that had these parameters, whatever others they had.
    */
   async amend(name: string, params: object, change: (answer: any, request: any) => void): Promise<void> {
     const ids = await this.findIds(name, params);
     this.calls.forEach((call) => {
       if (call.name === name && hasParams(call, params)) {
-        // Without an older answer to change, this one is stored, and asked for again.
+        // Where no older answer was there to be changed, the new one is stored as a stale one.
         call[ids.includes(call.id) ? 'isOvertaken' : 'isStale'] = true;
       }
     });
@@ -187,7 +194,7 @@ export class CoreSiteCache {
     });
   }
 
-  /** What is on its way isn't stored either. */
+  /** Deletes stored answers. Those that are under way won't be stored. */
   async delete(isMeant: CoreAnswerFilter): Promise<void> {
     this.calls.forEach((call) => (call.deleted = [...(call.deleted ?? []), isMeant]));
     const rows = await this.db.getRecordsSelect<{ id: string }>(WS_CACHE_TABLE.name, '', [], '', 'id');
@@ -223,7 +230,7 @@ export class CoreSiteCache {
     return (await this.findRows<{ data: string }>(name, 'data')).map(({ data }) => JSON.parse(data));
   }
 
-  /** What begins with the name and a colon sorts between these two. */
+  /** Finds the rows whose ids begin with the name and a colon: they sort between these two values. */
   private findRows<Row>(name: string, field: string): Promise<Row[]> {
     return this.db.getRecordsSelect<Row>(WS_CACHE_TABLE.name, 'id > ? AND id < ?', [`${name}:`, `${name};`], '', field);
   }
@@ -248,7 +255,8 @@ export class CoreSiteCache {
     const { id, preSets } = call;
     const asked = performance.now();
     const answer = await ask().catch(async (error) => {
-      // What the user may no longer see doesn't come back without a connection. A wrong password says nothing of that.
+      // Without a connection, a stored answer would show what the site now refuses to show. A wrong password is no such
+      // refusal.
       if (isRefusal(error) && !preSets.unstored && !call.isOvertaken) {
         await this.db.deleteRecords(WS_CACHE_TABLE.name, { id }).catch(() => undefined);
       }
@@ -262,7 +270,7 @@ export class CoreSiteCache {
     }
     this.overtakeOlder(call);
     if (call.isOvertaken) {
-      // A screen that has asked twice must not end with the older answer.
+      // A screen that has asked twice must end with the newer answer.
       return (await this.find(id))?.data ?? answer;
     }
     await this.db
@@ -298,7 +306,7 @@ export class CoreSiteCache {
     }
   }
 
-  /** One that ends as the new request would: with the same patience, and stored when that is wanted. */
+  /** Finds a request that can serve for a new one: it waits as long, and its answer is stored if that is wanted. */
   private findCall(id: string, { saveToCache, timeout }: CoreSiteWSPreSets): Call | undefined {
     return [...this.calls].find(
       ({ id: other, isStale, preSets }) =>
@@ -320,19 +328,19 @@ export class CoreSiteCache {
       .getRecords<{ data: string; expirationTime: number }>(WS_CACHE_TABLE.name, { id })
       .catch(() => []);
 
-    // An expiry further off than possible was written by a clock that was wrong.
+    // An expiry time that is too far ahead was written when the clock was wrong.
     const timeLeft = row && row.expirationTime - this.clock.now();
 
     return row && { data: JSON.parse(row.data), isCurrent: timeLeft > 0 && timeLeft <= frequency + TOLERANCE };
   }
 }
 
-/** Flags are on unless they are switched off. */
+/** Flags count as on unless they are switched off. */
 function isOn(flag: boolean | number | undefined): boolean {
   return flag === undefined || !!Number(flag);
 }
 
-/** The same for the same function and parameters, whatever the order in which the parameters were written. */
+/** Gives the same id for the same function and parameters, whatever the order of the parameters. */
 function requestId(name: string, params: object): string {
   return `${name}:${inOrder(params)}`;
 }

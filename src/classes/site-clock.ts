@@ -1,19 +1,19 @@
 const MINUTE = 60000;
-/** In milliseconds. A clock that is set to another time jumps further. */
+/** When the device's clock jumps by more than this, somebody has set it. In milliseconds. */
 const JUMP = 5000;
 
 /**
- * What time it is at a site. Each answer of the site tells; until the next one the device's clock runs on, which may be
- * set wrong, and may be put right meanwhile.
+ * Knows what time it is at a site. Each answer of the site says so. Until the next one the time is worked out from the
+ * device's clock, which may be wrong and may be corrected meanwhile.
  */
 export class CoreSiteClock {
-  /** What the device's clock showed when the application started, by its setting of now. */
+  /** What the device's clock would have shown at the start of the application, had it been set as it is now. */
   private origin = originNow();
   private wasHidden = false;
 
   /**
    * @param error How far the device's clock is ahead, in milliseconds.
-   * @param corrected Gets another error.
+   * @param corrected Called when that has changed.
    */
   constructor(
     public error = 0,
@@ -30,8 +30,8 @@ export class CoreSiteClock {
   }
 
   /**
-   * Something has happened at this time, so it can't be earlier. The device's clock may have been set back while the
-   * application was closed, and nothing else tells of that without a connection. In milliseconds.
+   * Makes sure that the clock isn't earlier than something that has happened. The device's clock may have been set back
+   * while the application was closed, and without a connection nothing else tells. In milliseconds.
    */
   notBefore(time: number): void {
     const missing = time - this.now();
@@ -42,23 +42,29 @@ export class CoreSiteClock {
   }
 
   /**
-   * What the device's clock will show then, for what the device is to do at a time of the site. In milliseconds, to the
-   * minute, so that the next answer doesn't move everything that was planned by an instant.
+   * Gives the time that the device's clock will show at a time of the site, for what the device has to do then. It is
+   * rounded to the minute, so that small corrections don't move everything that is planned. In milliseconds.
    */
   toDevice(time: number): number {
     return time + Math.round(this.error / MINUTE) * MINUTE;
   }
 
   /**
-   * @param time When the site has answered.
-   * @param askedAt On the device's clock. The site has answered between then and now, and nobody knows when.
+   * Takes over the time from an answer of the site.
+   *
+   * @param time The site's time when it answered.
+   * @param askedAt When it was asked, by the device's clock. The answer was written at some moment between then and
+   * now.
    */
   hear(time: number, askedAt: number): void {
     this.origin = originNow();
     this.error = Math.min(Date.now() - time, Math.max(askedAt - time, this.error));
   }
 
-  /** Somebody has set the device's clock. While a device sleeps only that clock runs on, which looks the same. */
+  /**
+   * Notices when somebody has set the device's clock. While the device sleeps only that clock runs on, which looks the
+   * same and must not count.
+   */
   private followSetting(): void {
     const origin = originNow();
     const jump = origin - this.origin;

@@ -18,9 +18,9 @@ export interface CoreSitePerson {
 }
 
 interface KnownPerson extends CoreSitePerson {
-  /** When the newest answer was asked for that names them. */
+  /** When the site was asked for the newest answer that names them, by `performance.now()`. */
   asked: number;
-  /** When they got this name or picture, while the application runs. */
+  /** When this name or picture was first seen, if that was during this run of the application. */
   changed?: number;
 }
 
@@ -31,7 +31,7 @@ interface Change {
 
 type Fields = Record<string, unknown>;
 
-/** A record of an answer that is about a user, with the names of the fields that say so. */
+/** A record in an answer that is about a user, with the names of its fields for name and picture. */
 interface Mention {
   userId: number;
   record: Fields;
@@ -41,26 +41,32 @@ interface Mention {
 
 const PICTURES = ['profileimageurl', 'userpictureurl', 'profileimageurlfrom'];
 
-/** A site that writes somebody now this way and now that would keep all screens busy. In milliseconds. */
+/**
+ * Some sites write the same name in two ways. For this time a new name isn't replaced again, or all screens would keep
+ * reloading. In milliseconds.
+ */
 const REST = 420000;
 
-/** When more have changed at once, the site writes names in another way, and all answers are asked for again. */
+/**
+ * When more people than this have changed at once, the site writes all names in another way. Then all stored answers
+ * are marked stale.
+ */
 const MANY = 5;
 
 /**
- * One person has one name and one picture on all screens: whatever answer brings another one, those that were stored
- * before follow.
+ * Keeps the name and the picture of each user the same on all screens. When an answer of the site brings a new one, the
+ * stored answers are changed, too.
  */
 export class CoreSitePeople {
   private known?: Promise<Map<number, KnownPerson>>;
 
-  /** @param tell Called with those who have another name or picture, once the stored answers have it too. */
+  /** @param onChanged Called with the users who have another name or picture, once the stored answers are changed. */
   constructor(
     private readonly db: SQLiteDB,
     private readonly tell: (userIds: number[]) => void,
   ) {}
 
-  /** Nothing when no answer has named the user yet. */
+  /** Gives nothing when no answer has named the user yet. */
   async find(userId: number): Promise<CoreSitePerson | undefined> {
     const person = (await this.getKnown()).get(userId);
 
@@ -68,9 +74,10 @@ export class CoreSitePeople {
   }
 
   /**
-   * Learns from an answer that has just come. One that was long under way gets what others have brought since.
+   * Learns names and pictures from an answer that has just come. Where a later request has brought newer ones already,
+   * they are put into this answer.
    *
-   * @param asked When it was asked for, by `performance.now()`.
+   * @param askedAt When the site was asked for it, by `performance.now()`.
    */
   async follow(answer: unknown, asked: number): Promise<void> {
     const mentions = mentionsIn(answer);
@@ -80,7 +87,7 @@ export class CoreSitePeople {
     const known = await this.getKnown();
     const news: CoreSitePerson[] = [];
     const changes: Change[] = [];
-    // Some lists give no pictures. Nobody has lost theirs by that.
+    // A list without pictures doesn't mean that somebody has none any more.
     for (const mention of mentions.filter(({ userId, picture }) => picture || known.has(userId))) {
       const old = known.get(mention.userId);
       const person = personOf(mention, old);
@@ -96,7 +103,7 @@ export class CoreSitePeople {
         }
       }
     }
-    // Nobody has to wait for the rest, and a full disk must not take away an answer that has arrived.
+    // Storing goes on in the background. When the disk is full, the answer is still good.
     this.store(news, changes).catch(() => undefined);
   }
 
@@ -124,7 +131,10 @@ export class CoreSitePeople {
     this.tell(changes.map(({ to }) => to.id));
   }
 
-  /** What only the site can change there, such as the order of a list, comes when the answer is next shown. */
+  /**
+   * Puts the new name and picture into the stored answers. They are also marked stale, because only the site can put a
+   * list into the new order.
+   */
   private async renameStored(change: Change): Promise<void> {
     const rows = await this.db.getRecordsSelect<{ id: string; data: string }>(
       WS_CACHE_TABLE.name,
@@ -137,7 +147,7 @@ export class CoreSitePeople {
       const answer = JSON.parse(data);
       mentionsIn(answer).forEach((mention) => rename(mention, change));
       const renamed = JSON.stringify(answer);
-      // Another answer may take its place meanwhile.
+      // A new answer may have replaced the row meanwhile.
       const sql = `UPDATE ${WS_CACHE_TABLE.name} SET data = ?, expirationTime = 0 WHERE id = ? AND data = ?`;
 
       return renamed === data && change.from.fullname === change.to.fullname ? [] : [[sql, [renamed, id, data]]];
@@ -158,7 +168,7 @@ function isRecord(value: unknown): value is Fields {
 
 function mentionsIn(answer: unknown): Mention[] {
   const mentions: Mention[] = [];
-  // However deep a site nests its records.
+  // Records may be nested to any depth, so this doesn't recurse.
   const parts = [answer].filter(isRecord);
   while (parts.length) {
     const part = parts.pop()!;
@@ -177,8 +187,8 @@ function mentionsIn(answer: unknown): Mention[] {
 }
 
 /**
- * A course has an `id` and a `fullname` too, but no picture of a user. Somebody whom the viewer may not know has the user id
- * 0, or a number that is no user's and no name.
+ * Recognises a record that is about a user. A course has an `id` and a `fullname`, too, but no picture of a user.
+ * Somebody whom the viewer may not know has the user id 0, or a number that is no user's and no name.
  */
 function mentionOf(record: Fields): Mention | undefined {
   const isText = (field: string): boolean => !!record[field] && typeof record[field] === 'string';

@@ -1,11 +1,11 @@
 import { CoreNetworkError } from './errors';
 
-/** How long a silence is remembered, in milliseconds. Any answer ends it. */
+/** How long a site counts as silent after a call without an answer, in milliseconds. Any answer ends that. */
 const MEMORY = 60000;
-/** A site that answers again does so within this time. In milliseconds. */
+/** How long a call may take that finds out whether the site answers again, in milliseconds. */
 const PATIENCE = 1000;
 
-/** Lets all screens know that a site doesn't answer, so that not each of them waits for it. */
+/** Remembers that a site doesn't answer, so that not every screen waits for it anew. */
 export class CoreSiteSilence {
   private until = 0;
   private isProbing = false;
@@ -18,7 +18,7 @@ export class CoreSiteSilence {
     return performance.now() < this.until;
   }
 
-  /** Follows a call, whoever makes it. */
+  /** Notes whether a call gets an answer. */
   async follow<T>(call: Promise<T>): Promise<T> {
     try {
       const answer = await call;
@@ -40,7 +40,10 @@ export class CoreSiteSilence {
     }
   }
 
-  /** One call at a time finds out whether the site answers again. All others reject at once, as does one that takes long. */
+  /**
+   * Finds out whether the site answers again, with one call at a time. All others are rejected at once, and so is a
+   * call that takes long.
+   */
   async probe<T>(ask: () => Promise<T>): Promise<T> {
     if (this.isProbing) {
       throw new StillSilentError();
@@ -56,7 +59,7 @@ export class CoreSiteSilence {
   }
 }
 
-/** What is stored has to do. Where nothing is, the site is asked all the same. */
+/** The site is still silent, so a stored answer has to do. Where none is stored, the site is asked all the same. */
 export class StillSilentError extends CoreNetworkError {
   constructor() {
     super('');

@@ -26,11 +26,13 @@ import type { SQLiteDB } from './sqlitedb';
 export type { CoreAnswerFilter, CoreSiteWSPreSets } from './site-cache';
 
 export interface CoreSiteCallOptions {
-  /** How long the site may be silent, in milliseconds. */
+  /** How long to wait for the site, in milliseconds. */
   timeout?: number;
-  /** The site carries out what comes under one id once, however often it is sent. */
+  /** The site carries out calls with the same id only once, however often they are sent. */
   callid?: string;
-  /** What the changed parameters were before. When somebody else has changed them since, the site refuses the call. */
+  /**
+   * The earlier values of the changed parameters. When somebody else has changed them since, the site refuses the call.
+   */
   original?: object;
 }
 
@@ -54,15 +56,15 @@ export interface CoreSiteServices {
   ws: CoreWSProvider;
   browser: CoreSiteBrowser;
   clocks: CoreSiteClocks;
-  /** The bus's class with the names of its events, which this one must not import. */
+  /** The class of `events`, for the names of its events. This class must not import it. */
   eventNames: typeof CoreEventsProvider;
 }
 
 /** A stored site account with its session. */
 export class CoreSite {
   /**
-   * How long a cached answer counts as current, in milliseconds. What depends on the hour, such as whether something is
-   * open or may be tried again, is asked for with each screen: `FREQUENCY_ALWAYS` is as long as one takes to read.
+   * How long a stored answer counts as current, in milliseconds. `FREQUENCY_ALWAYS` is for what depends on the time,
+   * such as whether something is open or may be tried again: it only lasts for as long as one screen takes to load.
    */
   static readonly FREQUENCY_ALWAYS = 3000;
   static readonly FREQUENCY_OFTEN = 120000;
@@ -135,7 +137,7 @@ export class CoreSite {
     return this.infos;
   }
 
-  /** Callers keep the record, so its values change in place. */
+  /** Changes the record in place, because callers keep it. */
   setInfo(info: CoreSiteInfoRecord): void {
     if (this.infos) {
       Object.keys(this.infos).forEach((name) => delete this.infos![name as keyof CoreSiteInfoRecord]);
@@ -196,7 +198,7 @@ export class CoreSite {
     return compareVersions(this.infos?.release ?? '', version) >= 0;
   }
 
-  /** A feature that the site says nothing about is there. */
+  /** A feature that the site doesn't mention is available. */
   canUseAdvancedFeature(name: string, whenUndefined = true): boolean {
     const feature = this.infos?.advancedfeatures?.find((candidate) => candidate.name === name);
 
@@ -215,12 +217,12 @@ export class CoreSite {
     return siteContainsUrl(this.siteUrl, url);
   }
 
-  /** The address of the site itself rather than of something on it. */
+  /** Whether this is the address of the site itself and not of something on it. */
   isRootUrl(url: string): boolean {
     return comparableUrl(url) === comparableUrl(this.siteUrl);
   }
 
-  /** The answer of a function of the server, cached where the pre-sets let it. */
+  /** Reads with a function of the server, or from its stored answer where the pre-sets allow that. */
   read<N extends ServerFunctionName>(
     name: N,
     ...[data, preSets]: CoreParams<ServerParams<N>, [preSets?: CoreSiteWSPreSets]>
@@ -238,7 +240,7 @@ export class CoreSite {
         if (!(error instanceof StillSilentError)) {
           throw error;
         }
-        // Nothing is stored that could stand in.
+        // No stored answer can take its place.
       }
     }
 
@@ -246,10 +248,10 @@ export class CoreSite {
   }
 
   /**
-   * The same for what may stand among other answers, such as an entry in a list that was never opened: that does at first,
-   * and without a connection.
+   * Reads something that other stored answers may hold as well, such as an entry of a list that was never opened by
+   * itself. That is shown first, and without a connection.
    *
-   * @param find Looks for it on the device.
+   * @param find Looks for it among the stored answers.
    */
   async readOrFind<N extends ServerFunctionName>(
     name: N,
@@ -281,12 +283,12 @@ export class CoreSite {
     }
   }
 
-  /** It hasn't answered lately, so nobody should wait for it who needn't. */
+  /** Whether the site hasn't answered lately. Then nobody should wait for it without need. */
   get isSilent(): boolean {
     return this.silence.isOn;
   }
 
-  /** Calls a function now, such as one that changes something: nothing stored answers it, and its answer isn't stored. */
+  /** Calls a function that changes something on the site. Neither is a stored answer used, nor is the answer stored. */
   call<N extends ServerFunctionName>(
     name: N,
     ...[data, options]: CoreParams<ServerParams<N>, [options?: CoreSiteCallOptions]>
@@ -343,11 +345,11 @@ export class CoreSite {
   }
 
   /**
-   * Takes what the site has accepted into the answers that were stored before, so that the user still sees it when the
-   * site can't be asked again. More may hang on the change, so they have to be marked stale as well.
+   * Puts a change that the site has accepted into the stored answers, so that the user still sees it without a
+   * connection. Other answers may depend on the change, and have to be marked stale as well.
    *
-   * @param data Only answers to requests that had these parameters; they may have had others too, such as the page, the
-   * order or the group of a list. A change may stand in any of them.
+   * @param data Only answers to requests that had these parameters. They may have had others, too, such as the page,
+   * the order or the group of a list: a change may belong into any of them.
    * @param amend Also gets the parameters of the request.
    */
   amendWsCache<N extends ServerFunctionName>(
@@ -358,7 +360,7 @@ export class CoreSite {
     return this.cache.amend(name, data, amend);
   }
 
-  /** What the device knows of an answer, however old. The site isn't asked. */
+  /** Gives the stored answer, however old it is. The site isn't asked. */
   getStoredAnswer<N extends ServerFunctionName>(name: N, data: ServerParams<N>): Promise<ServerAnswer<N> | undefined> {
     return this.cache.get(name, data);
   }
@@ -369,9 +371,9 @@ export class CoreSite {
   }
 
   /**
-   * Looks among all stored answers of a function.
+   * Looks in all stored answers of a function.
    *
-   * @param find What an answer has of that which is wanted.
+   * @param find Gives what an answer has of the thing that is wanted.
    */
   async findInStoredAnswers<N extends ServerFunctionName, T>(
     name: N,
@@ -392,17 +394,17 @@ export class CoreSite {
     return this.cache.store(name, data, answer);
   }
 
-  /** Deletes stored answers, so that without a connection nothing can be read there. */
+  /** Deletes stored answers, which can then no longer be read without a connection. */
   deleteFromWsCache(isMeant: CoreAnswerFilter): Promise<void> {
     return this.cache.delete(isMeant);
   }
 
-  /** What any answer of the site has said of a user. The site isn't asked. */
+  /** Gives the name and picture of a user from any answer of the site. The site isn't asked. */
   findPerson(userId: number): Promise<CoreSitePerson | undefined> {
     return this.people.find(userId);
   }
 
-  /** What the server says about the site and the user, now. */
+  /** Reads what the server says about the site and the user. It always asks the site. */
   fetchInfo(): Promise<CoreSiteInfoRecord> {
     return this.call('core_site_get_info');
   }
@@ -420,15 +422,15 @@ export class CoreSite {
   }
 
   /**
-   * An address from which the web view can show a file of the site. Pages get no key: whoever wrote one could read it there,
-   * and open all of the user's files.
+   * Gives an address from which the web view can show a file of the site. Pages get no key, because their author could
+   * read it there and open all files of the user.
    */
   getFileUrl(url: string): string {
     if (!this.infos?.filekey || !siteContainsUrl(`${this.siteUrl}/pluginfile`, url) || isPage(url)) {
       return url;
     }
     const address = new URL(url);
-    // Old texts may still name the unprotected address, which would show the key to the network.
+    // Old texts may name the address without encryption, which would show the key to everybody on the network.
     address.protocol = new URL(this.siteUrl).protocol;
     address.searchParams.set('filekey', this.infos.filekey);
 
@@ -445,7 +447,7 @@ export class CoreSite {
         privatetoken: this.privateToken,
       });
       const address = new URL(autologinurl, `${this.siteUrl}/`);
-      // The key signs the account in, so it goes to its own site only.
+      // The key signs the user in, so it must not be sent to another site.
       if (!this.containsUrl(address.href)) {
         return url;
       }
@@ -523,7 +525,7 @@ export class CoreSite {
   }
 }
 
-/** A build for one organisation may name it. */
+/** The name of the site. A build for one organisation may have a fixed one. */
 export function siteNameOf(info?: Partial<CoreSiteInfoRecord>): string {
   return CoreConfigConstants.sitename || (info?.sitename ?? '');
 }
@@ -532,12 +534,12 @@ export function isFeatureListed(list: string | undefined, name: string): boolean
   return (list ?? '').split(',').some((entry) => entry.trim() === name);
 }
 
-/** Whether an address lies on a site, however either of them is written. */
+/** Whether an address belongs to a site, in whatever way the two are written. */
 export function siteContainsUrl(siteUrl: string, url: string): boolean {
   if (!/^https?:\/\//i.test(url ?? '') || !URL.canParse(url)) {
     return false;
   }
-  // As the web view reads it: "/school/../other" lies outside "/school".
+  // The web view resolves ".." in paths: "/school/../other" is outside of "/school".
   const address = comparableUrl(new URL(url).href);
   const own = comparableUrl(URL.canParse(siteUrl) ? new URL(siteUrl).href : siteUrl);
 
@@ -549,7 +551,7 @@ export function isPage(url: string): boolean {
   return /\.([xs]?html?|xht|xml)$/i.test(new URL(url).pathname);
 }
 
-/** Without what may differ between two addresses of one site. */
+/** Leaves out what may differ between two ways to write the address of one site. */
 export function comparableUrl(url: string): string {
   return url
     .trim()

@@ -1,17 +1,20 @@
-/** What two people have made of the same thing. */
+/** The result of merging two people's changes to the same thing. */
 export interface MergedVersions<T> {
-  /** The user's own, with what only others have changed. */
+  /** The user's version, with the changes of others where the user has made none. */
   value: T;
-  /** What others have made of that which the user has changed too, by its path: `name`, or `event.name` further down. */
+  /**
+   * The values of others, by path, where the user has made a change too. A path is `name`, or `event.name` further
+   * down.
+   */
   theirs: Record<string, unknown>;
 }
 
 /**
- * Only what the user has changed takes effect. Lists and texts count as a whole, so what users change one by one stands
- * in records by id.
+ * Merges the user's changes into the current version. Lists and texts are compared as a whole, so things that users
+ * change one by one have to be in records by id.
  *
  * @param original What the user began with.
- * @param current What it is by now.
+ * @param current What others have made of that since.
  */
 export function mergeVersions<T>(mine: T, original: unknown, current: unknown, path: string[] = []): MergedVersions<T> {
   if (current === undefined || isSame(mine, original)) {
@@ -33,7 +36,7 @@ export function mergeVersions<T>(mine: T, original: unknown, current: unknown, p
   return merged as MergedVersions<T>;
 }
 
-/** What the other one says where the two differ, by path. */
+/** Gives the values of `other` where the two differ, by path. */
 export function differences(one: unknown, other: unknown, path: string[] = []): Record<string, unknown> {
   if (isSame(one, other)) {
     return {};
@@ -45,12 +48,12 @@ export function differences(one: unknown, other: unknown, path: string[] = []): 
   return Object.assign({}, ...Object.keys(other).map((name) => differences(one[name], other[name], [...path, name])));
 }
 
-/** What stands at one place. */
+/** Gives the value at a path. */
 export function valueAt(value: unknown, path: string): unknown {
   return path.split('.').reduce((part: any, name) => part?.[name], value);
 }
 
-/** A copy in which something else stands at one place. */
+/** Gives a copy with another value at a path. */
 export function replaceAt<T>(value: T, path: string, part: unknown): T {
   const [name, ...rest] = path.split('.');
 
@@ -60,7 +63,7 @@ export function replaceAt<T>(value: T, path: string, part: unknown): T {
   };
 }
 
-/** The order in which a record names its fields means nothing. */
+/** Compares two values. The order of the fields in a record doesn't matter. */
 export function isSame(one: unknown, other: unknown): boolean {
   if (isRecord(one) && isRecord(other)) {
     return [...new Set([...Object.keys(one), ...Object.keys(other)])].every((name) => isSame(one[name], other[name]));

@@ -138,7 +138,7 @@ export async function walkForms<Work extends object>(walk: FormWalk<Work>): Prom
           const text = `Device ${device}: ${++number}`;
           shared.begin(text, known);
           walk.write(form.value, text);
-          form.notice();
+          form.noticeChanges();
           if (random() < 0.3) {
             await pause();
           }

@@ -142,17 +142,17 @@ test('fifty criteria on one page after the other: errors at their fields, a draf
   await form.save();
   expect(form.problem).toMatchObject({ fields: { 'answers.12.remark': 'Say why.' } });
   form.value.answers[3].remark = 'Good';
-  form.notice();
+  form.noticeChanges();
   expect(form.problem).toMatchObject({ fields: { 'answers.12.remark': 'Say why.' } });
   form.value.answers[12].remark = 'Too long';
-  form.notice();
+  form.noticeChanges();
   expect(form.problem?.fields).toEqual({});
   await Promise.all([form.save(), form.save()]);
   expect(taken.map(({ page, answers }) => [page, answers[12].remark])).toEqual([[1, 'Too long']]);
   expect(form.value).toMatchObject({ page: 2, answers: { 12: { remark: 'Fine' } } });
 
   form.value.answers[3].remark = 'Second page';
-  form.notice();
+  form.noticeChanges();
   await vi.waitFor(async () => expect(await services.get(CoreOfflineStore).getAll(form.siteId)).toHaveLength(1));
   const again = makeForm<Step>({ offline: services.get(SurveyOffline) });
   await open(again, 2);
@@ -167,7 +167,7 @@ test('fifty criteria on one page after the other: errors at their fields, a draf
   again.value.answers[3].remark = 'Second page, and more';
   await vi.waitFor(async () => expect(await remarkOnDisk()).toEqual(['Second page, a']));
   await new Promise((resolve) => setTimeout(resolve));
-  again.notice();
+  again.noticeChanges();
   await vi.waitFor(async () => expect(await remarkOnDisk()).toEqual(['Second page, and more']));
 });
 
@@ -206,7 +206,7 @@ test('two people change one record, each file finds its field, and what was read
   world.plan.room = 'C';
   await form.begin(start());
   form.value.title = 'Trio';
-  form.notice();
+  form.noticeChanges();
   await form.discard();
   expect(form.value).toMatchObject({ title: 'Choir', room: 'C' });
 
@@ -252,7 +252,7 @@ test('a form that stays open says what became of what it saved, and tries again 
   const record = form['record']!;
   const write = vi.spyOn(record, 'write').mockRejectedValueOnce(new Error('The disk is full'));
   form.value.title = 'A bit softer';
-  form.notice();
+  form.noticeChanges();
   await vi.waitFor(() => expect(write).toHaveBeenCalledTimes(2), { timeout: 5000 });
 });
 
@@ -262,7 +262,7 @@ test('leaving gives up what the user sees, and keeps what stands in another tab'
   services = Injector.create({ parent: services, providers: [{ provide: CorePageVisibility, useValue: page }] });
   const value = { id: 4, title: '', room: '' };
   const form = makeForm<Plan>({ offline: services.get(PlanOffline), value, asksBeforeLeaving: true });
-  await form.open();
+  await form.beginWithOptions();
   const titles = async () => (await services.get(PlanOffline).getDrafts(4)).map(({ draft }) => draft!.work.title);
   const asked = vi.mocked(services.get(CoreDomUtilsProvider).showConfirm);
   asked.mockResolvedValue(undefined as never);
@@ -287,7 +287,7 @@ test('only what the user writes counts as written, and nobody argues with their 
   const start = () => ({ value: { id: 3, ...world.plan }, isOnSite: true });
   const type = async (form: CoreForm<Plan>, title: string): Promise<void> => {
     form.value.title = title;
-    form.notice();
+    form.noticeChanges();
     await vi.waitFor(() => expect(form['isKept']).toBe(true));
   };
   world.plan = { title: 'Choir', room: 'A' };
@@ -397,7 +397,7 @@ test('what was posted leaves no copies of its files behind', async () => {
   const file = services.get(CoreFileProvider);
   const value = { id: 3, title: 'Hall', room: '' };
   const form = makeForm<Plan>({ offline: services.get(PlanOffline), value });
-  await form.open();
+  await form.beginWithOptions();
   form.filesOf('photos').push(await file.writeFile('tmp/hall.txt', 'Hall'));
   await form.post(value, value);
   expect(world.files['photos']).toHaveLength(1);
@@ -409,13 +409,13 @@ test('a file that finds no room takes no text with it, and what is kept is there
   const file = services.get(CoreFileProvider);
   const plan = { id: 5, title: 'Film night', room: '' };
   const form = makeForm<Plan>({ offline: services.get(PlanOffline), value: plan, saved: () => undefined });
-  await form.open();
+  await form.beginWithOptions();
   const film = await file.writeFile('tmp/film.mp4', 'f'.repeat(1000));
   const space = disk.space;
   disk.space = 999;
   form.value.room = 'C';
   form.filesOf('photos').push(film);
-  form.notice();
+  form.noticeChanges();
   const drafts = async () => (await services.get(PlanOffline).getDrafts(5)).map(({ draft }) => draft!);
   await vi.waitFor(async () => expect(await drafts()).toMatchObject([{ work: { room: 'C' }, files: [] }]));
   expect(disk.space).toBe(999);
@@ -438,7 +438,7 @@ test('what comes too late stays in its form, locked, until the site takes it aga
     saved: () => undefined,
     canStillSave: async () => !isOver,
   });
-  await form.open();
+  await form.beginWithOptions();
   site.faults.set('test_save_plan', { kind: 'error', errorcode: 'x', message: 'No', final: true });
   form.value.title = 'Too loud';
   await form.save();

@@ -19,9 +19,9 @@ import { toPlainText } from '@providers/utils/html';
 
 import { type CoreFormContent, CoreFormRecord, type CoreFormStart, flatten } from './form-record';
 
-/** How far what is kept may lag behind what is typed, in milliseconds. */
+/** How long after a key the form stores what was typed, in milliseconds. */
 const LAG = 150;
-/** After the device couldn't keep it, in milliseconds. */
+/** How long the form waits before it tries again to store what the device could not keep, in milliseconds. */
 const NEXT_TRY = 2000;
 
 export interface CoreFormOptions<Work extends object, Answer = any> extends Partial<CoreFormStart<Work>> {
@@ -29,63 +29,74 @@ export interface CoreFormOptions<Work extends object, Answer = any> extends Part
   /** What is wrong with each field: translation keys, or texts for the user. */
   check?(value: Work): Partial<Record<string, string | false>>;
   /**
-   * In place of closing the page or dialog. Without an answer it is still on its way. The form goes on with what was
-   * saved, unless this closes it or begins something else. `localId` is that of the item, which may be on the site by now.
+   * Called once the work is stored, in place of closing the page or dialog. `answer` is missing while the work is still
+   * on its way to the site. Afterwards the form goes on with what was saved, unless this closes it or begins something
+   * else. `localId` is the id of the offline item, which the site may have by now.
    */
   saved?(answer: Answer | undefined, work: Work, localId: number): unknown;
-  /** With `saved`: the user has given up what waited. Otherwise an empty form takes its place. */
+  /**
+   * Used with `saved`: called when the user has given up work that was waiting. Without it the form begins again,
+   * empty.
+   */
   removed?(): void;
   /**
-   * Whether the site takes it at all by now: asked when it has been refused. Otherwise, and when the site refuses even this,
-   * the fields are locked.
+   * Asked after a refusal: whether the site takes this work at all any more. The fields are locked when it doesn't, and
+   * when the site refuses to answer even this.
    */
   canStillSave?(asked: { work: Work; siteId: string; preSets: CoreSiteWSPreSets }): Promise<boolean>;
-  /** How to show what somebody else has chosen meanwhile, where that isn't a text. */
+  /** Gives the text for a value that somebody else has chosen meanwhile, where the value isn't a text itself. */
   describe?(path: string, theirs: any): string | undefined;
-  /** How long it stays open for the site's answer, in milliseconds. */
+  /** How long the form stays open while it waits for the site's answer, in milliseconds. */
   patience?: number;
-  /** What comes next says that it was saved: no toast does. */
+  /** No toast says that the work was saved, because what the page shows next says it. */
   isQuiet?: boolean;
-  /** Closing gives up what isn't saved, after a question. Otherwise it is there the next time. */
+  /**
+   * The user is asked before leaving, and then gives up what isn't saved. Otherwise it is kept, and there the next
+   * time.
+   */
   asksBeforeLeaving?: boolean;
 }
 
 /** What a form is doing, and so what may happen next. */
 export type CoreFormPhase =
-  /** There is nothing to write in: it hasn't begun yet, or has ended. */
+  /** The form has no fields to show: it hasn't begun yet, or has ended. */
   | 'empty'
-  /** There is something that this version of the application can't read, and nothing may take its place. */
-  | 'closed'
-  /** The user writes. */
+  /**
+   * A newer version of the application has stored something that this one can't read, and the form must not replace it.
+   */
+  | 'unreadable'
+  /** The user can write. */
   | 'editing'
-  /** The device stores what was written. Should that fail, the user goes on writing. */
+  /** The device stores what was written. If that fails, the user goes on writing. */
   | 'storing'
-  /** It is stored, and the site may answer. */
+  /** The work is stored, and the form waits for the site's answer. */
   | 'sending'
-  /** The page does what comes after saving. */
+  /** The page's own `saved` is running. */
   | 'saved'
-  /** The fields show what was saved or left, until the page closes or begins something else. */
+  /** The form is done, and its fields stay on the screen until the page closes or begins something else. */
   | 'left'
   /** The page doesn't exist any more. */
   | 'gone';
 
 /**
- * What the user writes, on a page, in a dialog or in the middle of something else: shows and changes one item of the
- * offline queue. It is kept from the first letter on; saving it only changes its state. Made while a component is
+ * Edits one item of the offline queue, on a page, in a dialog or in the middle of something else. What the user writes
+ * is stored from the first letter on; saving only changes the state of the item. A form is made while its component is
  * constructed.
  */
 export class CoreForm<Work extends object, Answer = any> {
   value = {} as Work;
-  /** The user has begun it another time, and it was never saved. */
+  /** The form shows what the user wrote another time and never saved. */
   isRecovered = false;
   /**
-   * The site takes nothing more of it, such as after a deadline: the fields can be read and copied, but not changed. A page
-   * that knows it from the start says so in `begin`.
+   * The site takes no more changes, for example after a deadline: the fields can be read and copied, but not changed. A
+   * page that knows this from the start says so in `begin`.
    */
   isLocked = false;
-  /** How often it could not be saved: the reason comes into sight each time. */
+  /** How often saving has failed. Each time the reason is brought into view. */
   refusals = 0;
-  /** Why it isn't saved: for all of it, by fields, or because of somebody else. */
+  /**
+   * Why the work isn't saved: a message for all of it, messages for single fields, or what somebody else has changed.
+   */
   problem?: Partial<CoreOfflineProblem>;
   readonly siteId = inject(CoreSitesProvider).getCurrentSiteId();
 
@@ -100,16 +111,19 @@ export class CoreForm<Work extends object, Answer = any> {
   private readonly zone = inject(NgZone);
 
   private phase: CoreFormPhase = 'empty';
-  /** What is written belongs to it. Whoever waits for something looks afterwards whether it is still the same one. */
+  /**
+   * The offline item that the form edits. `begin` may replace it at any time, so whoever has waited for something
+   * checks afterwards that it is still the same one.
+   */
   private record?: CoreFormRecord<Work>;
   private lists: Record<string, CoreAttachment[]> = {};
   private beginning?: Promise<void>;
-  /** All that stood in the form when it was looked at last. */
-  private noticed = '';
-  /** That is on the device, or needn't be. */
+  /** The whole content of the form when `noticeChanges` last looked at it. */
+  private noticedContent = '';
+  /** `noticedContent` is stored on the device, or needn't be. */
   private isKept = true;
-  /** The fields with which something is wrong, and what stood in them. */
-  private faulty?: { fields: Record<string, string>; value: Work };
+  /** The messages for single fields, and the value of the form when they came. */
+  private problemFields?: { fields: Record<string, string>; value: Work };
   private timer?: ReturnType<typeof setTimeout>;
   private releaseItem?: () => void;
 
@@ -118,8 +132,8 @@ export class CoreForm<Work extends object, Answer = any> {
       this.fill({ work: options.value, files: flatten(options.files) });
     }
     const keep = (): void => {
-      // The last letters may not have been drawn yet.
-      this.notice();
+      // Change detection may not have run since the last letter was typed.
+      this.noticeChanges();
       void this.keepOnDevice();
       this.holdItem();
     };
@@ -133,7 +147,7 @@ export class CoreForm<Work extends object, Answer = any> {
     const queueChanges = inject(CoreEventsProvider).on(
       CoreOfflineQueue.CHANGED,
       () => {
-        // What the page still shows as waiting may have been sent or refused behind it.
+        // The page may show an item as waiting that has been sent or refused meanwhile.
         if (this.record?.item?.isSaved) {
           void this.showOutcome();
         }
@@ -147,7 +161,7 @@ export class CoreForm<Work extends object, Answer = any> {
     const changes = this.visibility?.changes.subscribe((isShown) => (isShown ? void this.returnToPage() : keep()));
     this.visibility?.guards.add(guard);
     this.zone.runOutsideAngular(() => {
-      // A phone may end an application that nobody looks at without another word.
+      // A phone may end an application in the background without telling it.
       document.addEventListener('visibilitychange', keep);
       addEventListener('beforeunload', ask);
     });
@@ -163,17 +177,17 @@ export class CoreForm<Work extends object, Answer = any> {
     });
   }
 
-  /** Its fields can be shown. */
+  /** The fields can be shown. */
   get isOpen(): boolean {
-    return !this.is('empty', 'closed', 'gone');
+    return !this.is('empty', 'unreadable', 'gone');
   }
 
-  /** There is something that this version of the application can't read. */
-  get isClosed(): boolean {
-    return this.is('closed');
+  /** The device has something here that this version of the application can't read. */
+  get isUnreadable(): boolean {
+    return this.is('unreadable');
   }
 
-  /** There is something to save for: a page shows its button. */
+  /** Whether a page with a save button of its own shows that button. */
   get canSave(): boolean {
     return this.isOpen && !this.isLocked;
   }
@@ -182,17 +196,17 @@ export class CoreForm<Work extends object, Answer = any> {
     return this.is('storing', 'sending', 'saved');
   }
 
-  /** It was saved, and the site doesn't have it. */
+  /** The work is saved on the device, and the site doesn't have it yet. */
   get isWaiting(): boolean {
     return !this.isSaving && !!this.record?.item?.isSaved;
   }
 
-  /** Something stands in it that was never saved. */
+  /** The form holds changes that were never saved. */
   get isChanged(): boolean {
     return this.is('editing', 'storing') && (this.isRecovered || !this.isAsSaved);
   }
 
-  /** The only list of files. */
+  /** The files of a form that has a single list. */
   get files(): CoreAttachment[] {
     return this.filesOf('');
   }
@@ -201,8 +215,11 @@ export class CoreForm<Work extends object, Answer = any> {
     return (this.lists[field] ??= []);
   }
 
-  /** Called when the fields appear. What the page has filled in until then nobody has written. */
-  async open(): Promise<void> {
+  /**
+   * Called when the fields appear. A form that got its value with the options begins now, so that what the page has
+   * filled in until then doesn't count as written by the user.
+   */
+  async beginWithOptions(): Promise<void> {
     if (!this.record && this.options.value) {
       const { value, lists } = this;
       await this.begin({ ...this.options, value, files: lists });
@@ -210,8 +227,8 @@ export class CoreForm<Work extends object, Answer = any> {
   }
 
   /**
-   * For what is loaded first, and for each step of several. With what the form shows already it takes over what has
-   * changed on the site, and leaves the rest to the user.
+   * Begins with a record that had to be loaded first, or with the next of several steps. When the form shows that
+   * record already, it takes over what has changed on the site and keeps what the user has changed.
    */
   begin(start: CoreFormStart<Work>): Promise<void> {
     return (this.beginning = this.beginNow(start));
@@ -231,7 +248,7 @@ export class CoreForm<Work extends object, Answer = any> {
     this.showAsSaved(record.savedContent);
     await leaving;
     const stored = await this.readStored(record);
-    if (record !== this.record || this.isClosed) {
+    if (record !== this.record || this.isUnreadable) {
       return;
     }
     if (stored) {
@@ -244,11 +261,13 @@ export class CoreForm<Work extends object, Answer = any> {
     if (!this.is('storing', 'sending')) {
       this.enter('editing');
     }
-    this.lockFor(start);
+    if (!this.isLocked) {
+      this.lockFor(start);
+    }
     this.holdItem();
   }
 
-  /** Where the page doesn't know it, the site is asked about what it has refused. */
+  /** When the page doesn't say whether the form is locked, the site is asked about work that it has refused. */
   private lockFor({ isLocked }: CoreFormStart<Work>): void {
     if (isLocked === undefined && this.record!.item?.isRefused) {
       void this.lockIfOver();
@@ -262,7 +281,7 @@ export class CoreForm<Work extends object, Answer = any> {
       return await record.read();
     } catch (error) {
       if (record === this.record) {
-        this.enter('closed');
+        this.enter('unreadable');
         this.problem = { message: this.domUtils.getErrorMessage(error) ?? undefined };
       }
 
@@ -270,25 +289,29 @@ export class CoreForm<Work extends object, Answer = any> {
     }
   }
 
-  /** Called whenever anything may have changed. */
-  notice(): void {
+  /** Called with each change detection. Finds out whether the user has changed something, which is then stored soon. */
+  noticeChanges(): void {
     if (!this.is('editing')) {
       return;
     }
-    if (this.problem?.fields !== this.faulty?.fields) {
-      this.faulty = this.problem?.fields && { fields: this.problem.fields, value: structuredClone(this.value) };
+    if (this.problem?.fields !== this.problemFields?.fields) {
+      this.problemFields = this.problem?.fields && { fields: this.problem.fields, value: structuredClone(this.value) };
     }
     const now = this.describeContent();
-    if (now !== this.noticed) {
+    if (now !== this.noticedContent) {
       this.forgetMendedFields();
-      this.noticed = now;
+      this.noticedContent = now;
       this.isKept = false;
       this.holdItem();
       this.keepSoon(LAG);
     }
   }
 
-  /** @returns False when the form stays, with its `problem`. */
+  /**
+   * Checks the fields, stores the work and sends it.
+   *
+   * @returns False when the form stays open, with the reason in `problem`.
+   */
   async save(): Promise<boolean> {
     if (!this.is('editing') || this.isLocked) {
       return false;
@@ -304,7 +327,7 @@ export class CoreForm<Work extends object, Answer = any> {
     this.app.closeKeyboard();
     this.enter('storing');
     this.stopTimer();
-    // Nothing is written behind it any more.
+    // Saving stores the whole content, so no draft has to be written any more.
     this.isKept = true;
     const record = this.record!;
     try {
@@ -325,9 +348,9 @@ export class CoreForm<Work extends object, Answer = any> {
   }
 
   /**
-   * For a conversation: saves what was written, and the user goes on with the next in the same moment.
+   * For a conversation: saves a message, and the user can write the next one at once.
    *
-   * @returns The site's answer; nothing while it has to wait. Rejects when it can't be stored, or is refused.
+   * @returns The site's answer; nothing while the message has to wait. Rejects when it can't be stored, or is refused.
    */
   async post(work: Work, next: Work): Promise<Answer | undefined> {
     const posted = this.record!;
@@ -340,7 +363,7 @@ export class CoreForm<Work extends object, Answer = any> {
     return this.queue.retry(await saving);
   }
 
-  /** Takes what somebody else has written in place of the user's own. */
+  /** Replaces the user's own value by the one that somebody else has written. */
   takeTheirs(path: string): void {
     this.value = replaceAt(this.value, path, this.problem!.theirs![path]);
     this.keepMine(path);
@@ -359,7 +382,7 @@ export class CoreForm<Work extends object, Answer = any> {
     return this.options.describe?.(path, theirs) ?? toPlainText(text);
   }
 
-  /** Gives up what was never saved. */
+  /** Gives up the changes that were never saved. */
   async discard(): Promise<void> {
     this.stopTimer();
     this.isKept = true;
@@ -368,7 +391,7 @@ export class CoreForm<Work extends object, Answer = any> {
     this.holdItem();
   }
 
-  /** Gives up all of it, also what was saved. */
+  /** Gives up the whole work, also what was saved and waits for the site. */
   async remove(): Promise<void> {
     try {
       await this.confirmRemoval();
@@ -389,16 +412,20 @@ export class CoreForm<Work extends object, Answer = any> {
     }
   }
 
-  /** Says what is lost with it. Rejects when the user keeps it. */
+  /** Tells the user what would be lost. Rejects when the user keeps the work. */
   confirmRemoval(): Promise<void> {
     return this.queue.confirmDiscard(this.record!.item!);
   }
 
-  /** Asks the user, where that is wanted, and gives up what isn't saved. */
+  /**
+   * Called before the page closes. Where the form is to ask, it asks the user and then gives up what isn't saved.
+   *
+   * @returns False when the user stays.
+   */
   async mayLeave(): Promise<boolean> {
-    // The user may have typed before all of it was read.
+    // The stored draft may still be on its way, and the user may have typed already.
     await this.beginning?.catch(() => undefined);
-    // Nobody can tell about a form in another tab what would be lost with it. It stays among the unfinished work.
+    // A form in a hidden tab doesn't ask, because the user can't see what the question is about. It keeps its draft.
     const isSeen = this.visibility?.isShown !== false || !this.isKept;
     if (this.options.asksBeforeLeaving && this.isChanged && !this.isSaving && isSeen) {
       try {
@@ -413,9 +440,9 @@ export class CoreForm<Work extends object, Answer = any> {
   }
 
   /**
-   * The site takes nothing more of it. What was never saved stays in sight, to be read and copied.
+   * The site takes no more changes. Those that were never saved stay in view, to be read and copied.
    *
-   * @returns Whether there is any of that. Otherwise the form has ended.
+   * @returns Whether there are any. Otherwise the form has ended.
    */
   lockOrEnd(): boolean {
     this.isLocked = this.isChanged;
@@ -426,7 +453,7 @@ export class CoreForm<Work extends object, Answer = any> {
     return this.isLocked;
   }
 
-  /** For a form in the middle of a page, which goes on without it. */
+  /** Ends a form in the middle of a page that stays open without it. */
   end(): void {
     this.isLocked = false;
     void this.leaveRecord();
@@ -450,14 +477,17 @@ export class CoreForm<Work extends object, Answer = any> {
     return phases.includes(this.phase);
   }
 
-  /** Nothing follows once the page is gone, though something may still be on its way. */
+  /** Changes the phase. `gone` is final, even if something was still under way when the page closed. */
   private enter(phase: CoreFormPhase): void {
     if (!this.is('gone')) {
       this.phase = phase;
     }
   }
 
-  /** The queue doesn't send what the user is changing. Pages may stay open for days, so it only waits for changes. */
+  /**
+   * Keeps the queue from sending an item while the user is changing it. An open form without changes doesn't hold the
+   * item back, since a page may stay open for days.
+   */
   private holdItem(): void {
     const item = this.record?.item;
     if (this.isSeen && item?.isSaved && this.isChanged) {
@@ -468,7 +498,10 @@ export class CoreForm<Work extends object, Answer = any> {
     }
   }
 
-  /** The form closes when the site has it, or when that takes long: nothing can be lost any more. */
+  /**
+   * Sends the stored work and waits for the site's answer. When that takes long the form goes on without it: nothing
+   * can be lost any more.
+   */
   private async send(item: CoreOfflineItem<Work>): Promise<Answer | undefined> {
     const { patience = PATIENCE } = this.options;
     const answer: Answer | undefined = await this.queue.retry(item, patience < Infinity ? patience : undefined);
@@ -504,7 +537,7 @@ export class CoreForm<Work extends object, Answer = any> {
     await this.showOutcome();
   }
 
-  /** What was to be saved is still there. */
+  /** Shows why the work could not be saved. The form still holds all of it. */
   private async goOnAfterFailure(error: unknown): Promise<void> {
     const { record } = this;
     if (!record || this.is('gone')) {
@@ -514,7 +547,7 @@ export class CoreForm<Work extends object, Answer = any> {
     }
     const stored = await record.read().catch(() => undefined);
     if (stored && record.item?.problem) {
-      // It is kept, so leaving the form gives up nothing.
+      // The device has stored the work with its problem, so nothing is lost when the user leaves.
       this.adoptStored(stored);
     } else {
       const { fields, theirs } = (error as CoreWSError | undefined)?.details ?? {};
@@ -529,7 +562,7 @@ export class CoreForm<Work extends object, Answer = any> {
     }
   }
 
-  /** What the site has refused may be mended, unless it takes nothing any more. */
+  /** After a refusal the user can correct the work, unless the site takes no more changes at all. */
   private async lockIfOver(): Promise<void> {
     const { record } = this;
     const canSave = await this.options
@@ -540,10 +573,14 @@ export class CoreForm<Work extends object, Answer = any> {
     }
   }
 
-  /** @returns Why the device couldn't keep all of it. */
+  /**
+   * Stores unsaved changes as a draft, or deletes the draft when there are none.
+   *
+   * @returns The error, when the device couldn't keep everything.
+   */
   private async keepOnDevice(): Promise<unknown> {
     this.stopTimer();
-    const { noticed, record } = this;
+    const { noticedContent, record } = this;
     if (this.isKept || !record) {
       return undefined;
     }
@@ -561,7 +598,7 @@ export class CoreForm<Work extends object, Answer = any> {
       return failure;
     }
     if (!copies) {
-      // The text needs less room than the files.
+      // On a full device the text may still find room without the files that are new.
       const known = content.files.filter(({ name, offline }) => !name || offline);
       if (known.length < content.files.length) {
         await record.write({ ...content, files: known }).catch(() => undefined);
@@ -570,18 +607,18 @@ export class CoreForm<Work extends object, Answer = any> {
 
       return failure;
     }
-    // What was typed meanwhile may not have been noticed yet.
-    const isCurrent = noticed === this.describeContent();
+    // The user may have typed on while the draft was being written.
+    const isCurrent = noticedContent === this.describeContent();
     this.replaceFiles(content.files, copies);
     if (isCurrent) {
-      this.noticed = this.describeContent();
+      this.noticedContent = this.describeContent();
       this.isKept = true;
     }
 
     return undefined;
   }
 
-  /** The originals may be deleted once there are copies of them. */
+  /** Shows the stored copies in place of the originals, which may then be deleted. */
   private replaceFiles(originals: CoreAttachment[], copies: CoreAttachment[]): void {
     copies.forEach((copy, index) => {
       const list = this.filesOf(copy.field ?? '');
@@ -592,12 +629,14 @@ export class CoreForm<Work extends object, Answer = any> {
     });
   }
 
-  /** The same may have been changed or sent in another tab of the main menu. */
+  /**
+   * The page is back on the screen. Meanwhile the item may have been changed or sent from another tab of the main menu.
+   */
   private async returnToPage(): Promise<void> {
-    const { record, noticed } = this;
+    const { record, noticedContent } = this;
     if (record && this.is('editing') && this.isKept) {
       const content = (await record.read()) ?? record.savedContent;
-      const isCurrent = record === this.record && noticed === this.describeContent();
+      const isCurrent = record === this.record && noticedContent === this.describeContent();
       if (isCurrent && !isSame(content, this.content)) {
         this.adoptStored(content);
       }
@@ -605,7 +644,7 @@ export class CoreForm<Work extends object, Answer = any> {
     this.holdItem();
   }
 
-  /** Says what has become of that which was saved. */
+  /** Shows what has become of the work that was saved. */
   private async showOutcome(): Promise<void> {
     const record = this.record!;
     const before = record.item?.problem;
@@ -621,13 +660,13 @@ export class CoreForm<Work extends object, Answer = any> {
     }
   }
 
-  /** Something else takes its place, or nothing. That loses nothing, so nobody is asked. */
+  /** Stops editing the current item. What isn't saved is kept as a draft, so the user isn't asked. */
   private async leaveRecord(): Promise<void> {
     const { record } = this;
     if (!record) {
       return;
     }
-    this.notice();
+    this.noticeChanges();
     const isUnsaved = this.isChanged && (!this.isKept || !!record.localId);
     const keeping = this.keepOnDevice();
     if (!this.is('storing', 'sending')) {
@@ -645,24 +684,24 @@ export class CoreForm<Work extends object, Answer = any> {
     }
   }
 
-  /** Shows what the device has of it, as it was left. */
+  /** Shows what the device has stored, and whether that was ever saved. */
   private adoptStored(content: CoreFormContent<Work>): void {
     const record = this.record!;
     record.adoptStoredBase();
     this.isRecovered = !!record.item?.draft;
     this.fill(content);
-    this.noticed = this.describeContent();
+    this.noticedContent = this.describeContent();
     this.showProblem(record.item?.problem);
   }
 
-  /** What the user has left alone follows the site. */
+  /** Takes over what has changed on the site, except where the user has made a change too. */
   private mergeServerChange(start: CoreFormStart<Work>): void {
     const { theirs, ...content } = this.record!.mergeServerChange(start, this.content);
     if (!isSame(content, this.content)) {
       this.fill(content);
     }
     if (!this.isChanged) {
-      this.noticed = this.describeContent();
+      this.noticedContent = this.describeContent();
     }
     this.showProblem({ ...this.problem, theirs: { ...this.problem?.theirs, ...theirs } });
   }
@@ -676,11 +715,11 @@ export class CoreForm<Work extends object, Answer = any> {
     this.problem = isNone ? undefined : { ...problem, message, fields, theirs: Object.fromEntries(written) };
   }
 
-  /** Nothing in it is unsaved. */
+  /** Shows this content as one without unsaved changes. */
   private showAsSaved(content: CoreFormContent<Work>): void {
     this.record!.savedContent = content;
     this.fill(content);
-    this.noticed = this.describeContent();
+    this.noticedContent = this.describeContent();
     this.isKept = true;
     this.isRecovered = false;
     this.problem = undefined;
@@ -697,13 +736,13 @@ export class CoreForm<Work extends object, Answer = any> {
   private fill({ work, files }: CoreFormContent<Work>): void {
     this.value = structuredClone(work);
     const fields = new Set([...Object.keys(this.lists), ...files.map(({ field = '' }) => field)]);
-    // Screens hold the lists themselves.
+    // Screens keep these very lists, so their contents are replaced in place.
     fields.forEach((name) => {
       this.filesOf(name).splice(0, Infinity, ...files.filter(({ field = '' }) => field === name));
     });
   }
 
-  /** @param before What has to end before anything of it is read or stored. */
+  /** @param before The record reads and stores nothing until this has ended. */
   private createRecord(start: CoreFormStart<Work>, before?: Promise<unknown>): CoreFormRecord<Work> {
     const { options, siteId, page, modal } = this;
     const access = options.offline.inForm(start.value, start.about, siteId);
@@ -712,13 +751,14 @@ export class CoreForm<Work extends object, Answer = any> {
     return new CoreFormRecord(start, access, way, before);
   }
 
-  /** What was wrong with a field says nothing of its new contents. */
+  /** Drops the message of each field that the user has changed since. */
   private forgetMendedFields(): void {
-    const { fields = {}, value } = this.faulty ?? {};
+    const { fields = {}, value } = this.problemFields ?? {};
     for (const path of Object.keys(fields)) {
       const before = valueAt(value, path);
       const now = valueAt(this.value, path);
-      // Some stand elsewhere in the work than they are called.
+      // Some messages name a field that has another path in the work. Its value can't be compared, so any change drops
+      // them.
       if ((before ?? now) === undefined || !isSame(now, before)) {
         delete fields[path];
       }

@@ -1,6 +1,6 @@
 export const INPUTS = 'input, select, textarea, [contenteditable]';
 
-/** A field is called like its place in the work, or like the last part of that. */
+/** Finds the field for a path in the work. Its name is the whole path, or the last part of it. */
 export function findField(form: HTMLElement, path: string): HTMLElement | undefined {
   const fields = [...form.querySelectorAll<HTMLElement>('[name]')];
   const nameOf = (field: HTMLElement): string => field.getAttribute('name') || '-';
@@ -8,7 +8,7 @@ export function findField(form: HTMLElement, path: string): HTMLElement | undefi
   return fields.find((field) => nameOf(field) === path) ?? fields.find((field) => path.endsWith(`.${nameOf(field)}`));
 }
 
-/** What takes the focus of a field, or of a label around it. */
+/** Gives the element that takes the focus: the field itself, or the input inside it. */
 export function controlOf(field: HTMLElement): HTMLElement {
   // An `ion-select` has it in its inside.
   const inner = field.shadowRoot?.querySelector<HTMLElement>('button');
@@ -16,7 +16,7 @@ export function controlOf(field: HTMLElement): HTMLElement {
   return inner ?? (field.matches(INPUTS) ? field : (field.querySelector<HTMLElement>(INPUTS) ?? field));
 }
 
-/** What the user calls a field. */
+/** Gives the label of a field, as the user reads it. */
 export function labelOf(field: HTMLElement): string {
   const legend = field.matches('fieldset') && field.querySelector('legend');
   if (legend) {
@@ -25,7 +25,7 @@ export function labelOf(field: HTMLElement): string {
   const control = field.matches(INPUTS) ? field : field.querySelector<HTMLElement>(INPUTS);
   const before = field.previousElementSibling;
   const label = (control as HTMLInputElement | null)?.labels?.[0] ?? (before?.matches('.core-label') ? before : field);
-  // Neither what stands in the field, nor that it is required.
+  // Leaves out the value of the field and the mark for required ones.
   const text = [...label.childNodes]
     .map((node) => (node.nodeType === Node.TEXT_NODE ? node.textContent : ''))
     .join(' ');

@@ -3,62 +3,70 @@ import { differences, isSame, mergeVersions, replaceAt, valueAt } from '@classes
 import type { CoreOfflineFormAccess } from '@providers/offline/offline-base';
 import type { CoreOfflineBase, CoreOfflineDraft, CoreOfflineItem } from '@providers/offline/queue';
 
-/** What the user begins with. */
+/** What a form begins with. */
 export interface CoreFormStart<Work extends object> {
-  /** What `send` gets, with the user's changes. For a change: what the site has. */
+  /** The work that `send` gets once the user has changed it. For a record that the site has: what stands there. */
   value: Work;
-  /** One list, or several by the names of their fields. */
+  /** One list of files, or several by the names of their fields. */
   files?: CoreAttachment[] | Record<string, CoreAttachment[]>;
-  /** Tells what is new from other new things with the same sync id, such as the person whom a note is about. */
+  /** Tells new things with the same sync id apart, such as notes about different people. */
   about?: unknown;
-  /** Of a waiting item that is changed. */
+  /** The id of the waiting item that the user changes. */
   localId?: number;
-  /** `localId` of what has to be on the site first, such as the post that a reply answers. */
+  /** The `localId` of another item that the site has to get first, such as the post that a reply answers. */
   after?: number;
   /** The site has the record, and others may change it too. */
   isOnSite?: boolean;
-  /** The site takes nothing of it now. */
+  /** The site takes no changes now: see `CoreForm.isLocked`. */
   isLocked?: boolean;
-  /** What waits may be less than the form shows, such as only that a draft is handed in. Adds the rest. */
+  /**
+   * A waiting item may hold less than the form shows, for example only that a draft is handed in. This adds the rest.
+   */
   complete?(waiting: CoreFormContent<Work>): CoreFormContent<Work>;
-  /** What else the user goes by, such as the version of a text that is graded. The site refuses when that has changed. */
+  /**
+   * What else the user relies on, such as the version of a text that is graded. The site refuses the work when that has
+   * changed.
+   */
   seen?: Record<string, unknown>;
 }
 
-/** What stands in a form: the files of all lists as one, in which each names its own. */
+/** The content of a form. All of its files are in one list, and each names the field that it belongs to. */
 export interface CoreFormContent<Work> {
   work: Work;
   files: CoreAttachment[];
 }
 
 /**
- * The item of the offline queue that a form shows and changes, and the versions of it: what the user and others make of
- * the same thing is put together here. What is to be stored waits for what was before.
+ * Reads and stores the offline item that a form edits, and merges the user's version of it with what others have
+ * changed. Its operations run one after the other.
  */
 export class CoreFormRecord<Work extends object> {
-  /** What the device has of it: saved, half-written, or both. */
+  /** The stored item: saved work, a draft, or both. */
   item?: CoreOfflineItem<Work>;
   localId?: number;
-  /** What the screen has begun with. */
+  /** What the form began with. */
   readonly start: CoreFormStart<Work> & { files: CoreAttachment[] };
-  /** What the user has saved last, or begun with: the form shows it when nothing in it is unsaved. */
+  /** What was saved last, or what the form began with. The form shows this when it has no unsaved changes. */
   savedContent: CoreFormContent<Work>;
-  /** What the site has, as far as the user knows. */
+  /** The version on the site that the user's changes start from, as far as the user has seen it. */
   private base?: CoreOfflineBase<Work>;
-  /** What the site no longer has, though a screen may still read it from what is stored. */
+  /**
+   * Earlier values by path, which the site has replaced. A screen may still read them from a stored answer, and then
+   * nobody has changed anything.
+   */
   private readonly outdated = new Map<string, unknown>();
   private releaseFiles: () => void = () => undefined;
-  /** What the user has chosen. It is kept elsewhere by now. */
+  /** Files that the user has chosen. Copies of them are stored, so the originals are deleted in the end. */
   private readonly chosen: CoreAttachment[] = [];
 
-  /** @param lastTask What has to end before. */
+  /** @param lastTask The first operation waits until this has ended. */
   constructor(
     start: CoreFormStart<Work>,
     readonly access: CoreOfflineFormAccess<Work>,
     private readonly page?: CoreOfflineDraft['page'],
     private lastTask: Promise<unknown> = Promise.resolve(),
   ) {
-    // What the user makes of them must not change what it was made from.
+    // The user edits copies, so that the original can be compared with them.
     this.start = { ...start, value: structuredClone(start.value), files: flatten(start.files) };
     this.savedContent = { work: this.start.value, files: this.start.files };
     this.base = toBase(this.start);
@@ -68,12 +76,12 @@ export class CoreFormRecord<Work extends object> {
     return this.access.key === other.access.key && this.start.localId === other.start.localId;
   }
 
-  /** The queue may have sent it meanwhile. */
+  /** Looks up the item again, since the queue may have sent it meanwhile. */
   refresh(): Promise<void> {
     return this.enqueue(async () => void (await this.findItem()));
   }
 
-  /** What the user has written before, here or by another way. */
+  /** Gives what the user has written before, in this form or in another one for the same thing. */
   read(): Promise<CoreFormContent<Work> | undefined> {
     return this.enqueue(async () => {
       await this.findItem();
@@ -91,15 +99,15 @@ export class CoreFormRecord<Work extends object> {
     });
   }
 
-  /** The form shows what is stored, so the next change is made from the same as that. */
+  /** The form shows the stored version now, so the next change starts from the same version on the site as that one. */
   adoptStoredBase(): void {
     this.base = this.item?.base ?? this.base;
   }
 
   /**
-   * Keeps what isn't saved yet.
+   * Stores a draft.
    *
-   * @returns The files as they are kept: the originals may be deleted.
+   * @returns The stored copies of the files: the originals may be deleted.
    */
   write({ work, files }: CoreFormContent<Work>): Promise<CoreAttachment[]> {
     const known = this.base;
@@ -118,7 +126,7 @@ export class CoreFormRecord<Work extends object> {
   save(content: CoreFormContent<Work>): Promise<CoreOfflineItem<Work>> {
     const work = structuredClone(content.work);
     const files = [...content.files];
-    // What the site says from now on, the user hasn't seen.
+    // Answers that come from now on are not what the user has seen while writing.
     const known = this.base;
 
     return this.enqueue(async () => {
@@ -136,7 +144,7 @@ export class CoreFormRecord<Work extends object> {
   }
 
   /**
-   * Gives up what was never saved.
+   * Deletes the draft.
    *
    * @returns What the form shows then.
    */
@@ -152,9 +160,11 @@ export class CoreFormRecord<Work extends object> {
   }
 
   /**
-   * What the user has left alone follows the site. The next time that it is saved, it was made from what is shown now.
+   * Takes over what has changed on the site, except where the user has made a change too. The next save starts from
+   * this version.
    *
-   * @returns With what others have made of that which the user has changed too, and of what the user has gone by.
+   * @returns The content to show. `theirs` has what others have made of the fields that the user has changed, and of
+   * what the user relies on (`seen`).
    */
   mergeServerChange(
     start: CoreFormStart<Work>,
@@ -165,7 +175,8 @@ export class CoreFormRecord<Work extends object> {
     if (!base || !newest) {
       return { ...shown, theirs: {} };
     }
-    // Screens show what waits in place of what the site has: that is nobody else's.
+    // Screens show waiting work in place of the site's version, so a value that is the same there was changed by nobody
+    // else.
     const own = item?.isSaved ? savedContent.work : base.work;
     const isNews = ([path, now]: [string, unknown]): boolean =>
       !(this.outdated.has(path) && isSame(now, this.outdated.get(path))) &&
@@ -198,9 +209,9 @@ export class CoreFormRecord<Work extends object> {
   }
 
   /**
-   * The user sees what somebody else has written.
+   * The user has been shown what somebody else has written, so the next save starts from that.
    *
-   * @returns False for what doesn't stand in the form: the user has only gone by it.
+   * @returns False for a value that has no field in the form: the user only relies on it (`seen`).
    */
   markAsSeen(path: string, theirs: unknown): boolean {
     const { base } = this;
@@ -218,7 +229,7 @@ export class CoreFormRecord<Work extends object> {
     return !isGoneBy;
   }
 
-  /** The form no longer shows it. */
+  /** Called when the form edits something else or closes. */
   end(): void {
     void this.enqueue(async () => {
       this.releaseFiles();
@@ -226,7 +237,9 @@ export class CoreFormRecord<Work extends object> {
     });
   }
 
-  /** What the form shows may be saved again, also when the site has it. */
+  /**
+   * Keeps the stored files that the form shows. They are needed for the next save, even after the site has got them.
+   */
   private holdFiles(files: CoreAttachment[]): void {
     const release = this.access.holdFiles(files);
     this.releaseFiles();
@@ -240,15 +253,18 @@ export class CoreFormRecord<Work extends object> {
     return result;
   }
 
-  /** From what the next change is made, when something older may have reached the site. */
+  /**
+   * Gives the version on the site that the next change starts from. A saved item is looked up again, because the site
+   * may have got it meanwhile.
+   */
   private async findNewestBase(known?: CoreOfflineBase<Work>): Promise<CoreOfflineBase<Work> | undefined> {
     return this.item?.isSaved && known ? this.findItem(known) : known;
   }
 
   /**
-   * Looks for it again: it may have been sent meanwhile, or given up on another screen.
+   * Looks up the item again: it may have been sent meanwhile, or given up on another screen.
    *
-   * @returns From what the next change is made.
+   * @returns The version on the site that the next change starts from.
    */
   private async findItem(known = this.base): Promise<CoreOfflineBase<Work> | undefined> {
     const { localId, start, item: before } = this;
@@ -258,7 +274,7 @@ export class CoreFormRecord<Work extends object> {
     this.item = item;
     this.localId = item?.localId ?? (isOnSite ? localId : undefined);
     if (item?.isSaved) {
-      // The site may have got an older version of it since.
+      // The site may have got an earlier version of the item since.
       const earlier = before?.isSaved ? before.base : undefined;
 
       return known && (this.base = mergeVersions(known, earlier, item.base).value);
@@ -273,7 +289,7 @@ export class CoreFormRecord<Work extends object> {
     return isOnSite && known ? this.continueFromSaved(known) : known;
   }
 
-  /** The site has what was saved: the next change is made from that. */
+  /** The site has got what was saved, so the next change starts from that. */
   private continueFromSaved(known: CoreOfflineBase<Work>): CoreOfflineBase<Work> {
     const { savedContent } = this;
     for (const [path, before] of Object.entries(differences(savedContent.work, known.work))) {
@@ -297,7 +313,7 @@ function contentOf<Work>({ work, files }: CoreFormContent<Work>): CoreFormConten
   return { work, files };
 }
 
-/** All lists as one, always in the same order. */
+/** Puts the files of all lists into one, always in the same order. */
 export function flatten(files: CoreFormStart<object>['files'] = []): CoreAttachment[] {
   return Array.isArray(files)
     ? [...files]

@@ -9,7 +9,10 @@ import { CoreIconComponent } from '../icon/icon';
 import type { CoreForm } from './core-form';
 import { controlOf, findField, labelOf } from './field';
 
-/** Says how a `CoreForm` stands: begun another time, refused, or changed by somebody else, with the ways on. */
+/**
+ * Says that a `CoreForm` shows an old draft, was refused, or was changed by somebody else, and offers what the user can
+ * do.
+ */
 @Component({
   selector: 'core-form-state',
   imports: [CoreIconComponent, CoreTranslatePipe, KeyValuePipe],
@@ -77,10 +80,10 @@ import { controlOf, findField, labelOf } from './field';
 })
 export class CoreFormStateComponent implements DoCheck {
   @Input({ required: true }) form!: CoreForm<any>;
-  /** The screen says itself that it wasn't sent yet. */
+  /** The screen itself says that the work was not sent yet. */
   @Input({ transform: flag }) ownWaiting: Flag = false;
 
-  /** What is wrong with fields that aren't on the screen. */
+  /** Messages for fields that aren't on the screen. */
   protected unplaced: string[] = [];
 
   private readonly announcer = inject(CoreAnnouncer);
@@ -93,8 +96,8 @@ export class CoreFormStateComponent implements DoCheck {
     this.unplaced = fields.filter(([path, text]) => text && !findField(this.place, path)).map(([, text]) => text);
     if (refusals !== (this.told ??= refusals)) {
       this.told = refusals;
-      // The button may stand far below.
-      void this.announcer.goTo(() => this.findReason());
+      // The save button may be far below the message.
+      void this.announcer.moveFocusTo(() => this.findReason());
     }
   }
 
@@ -102,7 +105,10 @@ export class CoreFormStateComponent implements DoCheck {
     return !!Object.keys(this.form.problem?.theirs ?? {}).length;
   }
 
-  /** Several fields may have been changed. Where the form isn't around this, the fields stand beside it. */
+  /**
+   * Gives the label of a field that somebody else has changed too. Where no form is around this component, the fields
+   * are its neighbours.
+   */
   protected nameOf(path: string): string {
     const field = findField(this.place, path);
 
@@ -113,7 +119,7 @@ export class CoreFormStateComponent implements DoCheck {
     return this.element.closest('form') ?? this.element.parentElement!;
   }
 
-  /** At the first field with which something is wrong, else here. */
+  /** The first field with a message, or the message for the whole form. */
   private findReason(): HTMLElement | null {
     const field = this.place.querySelector('.core-field-problem')?.previousElementSibling;
 

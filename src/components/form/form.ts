@@ -9,20 +9,20 @@ import { controlOf, findField } from './field';
 import { CoreFormStateComponent } from './form-state';
 import { CoreLockedDirective } from './locked';
 
-/** Shows a `CoreForm`: its state above the fields, what is wrong at each of them, and the button that saves it. */
+/** Draws a `CoreForm`: its state above the fields, a message at each field that has a problem, and the save button. */
 @Component({
   selector: 'form[coreForm]',
   imports: [CoreFormStateComponent, CoreTranslatePipe],
   providers: [{ provide: CORE_FORM_AROUND, useExisting: forwardRef(() => CoreFormComponent) }],
   hostDirectives: [CoreLockedDirective],
   host: { '(submit)': 'submit($event)', '[inert]': 'coreForm.isSaving' },
-  template: `@if (!ownState || coreForm.isClosed) {
+  template: `@if (!ownState || coreForm.isUnreadable) {
       <core-form-state [form]="coreForm" />
     }
-    @if (!coreForm.isClosed) {
+    @if (!coreForm.isUnreadable) {
       <ng-content />
     }
-    @if (saveText && !coreForm.isClosed && !coreForm.isLocked) {
+    @if (saveText && !coreForm.isUnreadable && !coreForm.isLocked) {
       <button type="submit" class="core-button" [disabled]="coreForm.isSaving">
         {{ coreForm.isSaving ? ('core.sending' | translate) : saveText }}
       </button>
@@ -32,7 +32,7 @@ export class CoreFormComponent implements CoreFormAround, DoCheck, OnInit {
   @Input({ required: true }) coreForm!: CoreForm<any>;
   /** Ready text of the button. */
   @Input() saveText?: string;
-  /** The screen says itself how the form stands, or has a `core-form-state` elsewhere. */
+  /** The screen itself shows the state of the form, or has a `core-form-state` elsewhere. */
   @Input({ transform: flag }) ownState: Flag = false;
 
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
@@ -48,11 +48,11 @@ export class CoreFormComponent implements CoreFormAround, DoCheck, OnInit {
   }
 
   ngOnInit(): void {
-    void this.coreForm.open();
+    void this.coreForm.beginWithOptions();
   }
 
   ngDoCheck(): void {
-    this.coreForm.notice();
+    this.coreForm.noticeChanges();
     this.fields.isLocked = this.isLocked;
     const fields = this.coreForm.problem?.fields;
     if (fields !== this.marked) {

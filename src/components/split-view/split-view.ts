@@ -277,7 +277,7 @@ export class CoreSplitViewComponent implements OnInit, OnChanges, OnDestroy {
   /** What was open is done or gone. The user goes on in the list. */
   protected readonly closeEntry = async (): Promise<boolean> => {
     void this.detail!.nav.setRoot(PLACEHOLDER, {}, { force: true });
-    void this.announcer.goTo(
+    void this.announcer.moveFocusTo(
       () => this.element.querySelector<HTMLElement>('.core-split-item-selected') ?? this.listPage()?.title,
     );
 

@@ -43,7 +43,7 @@ export class GalleryChangesPage {
 
   protected goOn(): void {
     this.step++;
-    void this.announcer.goTo(() => this.element.querySelector<HTMLElement>('.gallery-step'));
+    void this.announcer.moveFocusTo(() => this.element.querySelector<HTMLElement>('.gallery-step'));
   }
 
   protected send(): void {

@@ -6,27 +6,33 @@ import { CorePageVisibility } from '../nav/page-view';
 import { CoreSitesProvider } from '../sites';
 import { CoreTimeUtilsProvider } from '../utils/time';
 
-/** What was read so long ago is read again when the user comes back to it, in milliseconds. */
+/** When the user comes back to a screen whose content is older than this, it is read again. In milliseconds. */
 const OLD = CoreSite.FREQUENCY_USUALLY;
-/** By how much the site's clock may be behind what the device knows of it, in milliseconds. */
+/** How far the device's idea of the site's time may be off, in milliseconds. */
 const TOLERANCE = 1000;
 
-/** Knows when what a screen shows grows old though nobody has changed anything: some screens stay open for days. */
+/**
+ * Tells a screen when its content may be out of date though nobody has changed anything: because of its age, a time
+ * limit or a new day. Some screens stay open for days.
+ */
 export class CoreAging {
   private readonly page = inject(CorePageVisibility, { optional: true });
   private readonly time = inject(CoreTimeUtilsProvider);
   private readonly zone = inject(NgZone);
-  /** On the site's clock; 0 before anything was read. */
+  /** When the content was read, by the site's clock; 0 before that. */
   private readAt = 0;
   private times: number[] = [];
   private timer?: ReturnType<typeof setTimeout>;
 
-  /** @param grownOld Told with `true` when the site may say something else from this moment on. */
+  /**
+   * @param grownOld Called when the content should be read again; with `true` when the site may say something else from
+   * now on.
+   */
   constructor(
     private readonly grownOld: (isNewHour: boolean) => void,
     private readonly site = inject(CoreSitesProvider).getCurrentSite(),
   ) {
-    const comeBack = (): void => this.comeBack();
+    const comeBack = (): void => this.checkAge();
     globalThis.document?.addEventListener('visibilitychange', comeBack);
 
     inject(DestroyRef).onDestroy(() => {
@@ -35,19 +41,19 @@ export class CoreAging {
     });
   }
 
-  /** The site has been asked. */
-  renew(): void {
+  /** Called when the site is asked for the content. */
+  markAsRead(): void {
     this.readAt = this.time.now(this.site);
   }
 
-  /** @param times Of the site, in seconds, at which something else may be shown. */
-  await(times: (number | null | undefined)[]): void {
+  /** @param times Times of the site, in seconds, at which it may show something else. */
+  setTimes(times: (number | null | undefined)[]): void {
     this.times = times.map((time) => (time ?? 0) * 1000);
-    this.wait();
+    this.startTimer();
   }
 
-  /** Until the next of these times, or until the day ends: "today" is another one then. */
-  private wait(): void {
+  /** Waits for the next of these times, or for the end of the day, because "today" means another day then. */
+  private startTimer(): void {
     const now = this.time.now(this.site);
     const day = new Date(now);
     const tomorrow = new Date(day.getFullYear(), day.getMonth(), day.getDate() + 1).getTime();
@@ -56,7 +62,7 @@ export class CoreAging {
     this.timer = this.zone.runOutsideAngular(() =>
       setTimeout(
         () => {
-          this.wait();
+          this.startTimer();
           this.zone.run(() => this.grownOld(next !== tomorrow));
         },
         next - now + TOLERANCE,
@@ -64,8 +70,8 @@ export class CoreAging {
     );
   }
 
-  /** The user has come back from another page, or from another application. */
-  comeBack(): void {
+  /** Called when the user comes back from another page or another application. */
+  checkAge(): void {
     if (!this.readAt || globalThis.document?.hidden || this.page?.isShown === false) {
       return;
     }

@@ -2,9 +2,9 @@ import type { CoreSiteWSPreSets } from '@classes/site';
 
 import { type CoreLoad, CoreLoader, type CoreLoaderOptions } from './loader';
 
-/** Some rows of the site's list, in both ways in which its functions ask for them. */
+/** Which rows of the site's list are wanted. Some functions of the site count in rows, others in pages. */
 export interface CoreListWindow {
-  /** How many rows come before it. */
+  /** How many rows come before the wanted ones. */
   from: number;
   count: number;
   /** The same as a page, counted from 0, of `count` rows each. */
@@ -12,23 +12,23 @@ export interface CoreListWindow {
 }
 
 export interface CoreListPart<T> {
-  /** Every row that the site has given, in its order. A screen that shows only some of them leaves out the others later. */
+  /** All rows that the site has given, in its order. A screen that shows only some of them filters them later. */
   items: T[];
-  /** Whether the site has more behind them. */
+  /** Whether the site has more rows after these. */
   canLoadMore: boolean;
   /** How many rows the site has, where it says so. */
   total?: number;
 }
 
-type CoreListLoad<By> = CoreLoad<By> & CoreListWindow;
+type CoreListLoad<Choices> = CoreLoad<Choices> & CoreListWindow;
 
 export interface CoreListLoaderOptions<
   T,
   Part extends CoreListPart<T> = CoreListPart<T>,
-  By = unknown,
+  Choices = unknown,
   Answer extends CoreListPart<T> = Part,
-> extends Omit<CoreLoaderOptions<Part, By, Answer, CoreListLoad<By>>, 'isEmpty'> {
-  /** What tells one row from the others. */
+> extends Omit<CoreLoaderOptions<Part, Choices, Answer, CoreListLoad<Choices>>, 'isEmpty'> {
+  /** Gives what identifies a row. */
   id(item: T): unknown;
   pageSize: number;
 }
@@ -58,20 +58,20 @@ export interface CoreListLoaderOptions<
 export class CoreListLoader<
   T,
   Part extends CoreListPart<T> = CoreListPart<T>,
-  By = unknown,
+  Choices = unknown,
   Answer extends CoreListPart<T> = Part,
-> extends CoreLoader<Part, By, Answer, CoreListLoad<By>> {
-  /** The last further page could not be loaded: the next one is up to the user. */
+> extends CoreLoader<Part, Choices, Answer, CoreListLoad<Choices>> {
+  /** The next page could not be loaded. The user can try again; the list doesn't by itself. */
   loadMoreError = false;
 
   private readonly nothing: T[] = [];
   private loadingMore?: Promise<void>;
-  /** Grows with every restart. */
+  /** Counts the restarts, so that a page of the list before is recognised. */
   private listNumber = 0;
 
-  constructor(list: CoreListLoaderOptions<T, Part, By> & { join?: undefined });
-  constructor(list: CoreListLoaderOptions<T, Part, By, Answer>);
-  constructor(private readonly list: CoreListLoaderOptions<T, Part, By, Answer>) {
+  constructor(list: CoreListLoaderOptions<T, Part, Choices> & { addOwnWork?: undefined });
+  constructor(list: CoreListLoaderOptions<T, Part, Choices, Answer>);
+  constructor(private readonly list: CoreListLoaderOptions<T, Part, Choices, Answer>) {
     super({ ...list, isEmpty: ({ items }) => !items.length });
   }
 
@@ -79,63 +79,70 @@ export class CoreListLoader<
     return this.value?.items ?? this.nothing;
   }
 
-  /** What the site has given so far, without what `join` adds. */
+  /** The rows that the site has given, without what `addOwnWork` adds. */
   private get rows(): T[] {
-    return this.answered?.value.items ?? this.nothing;
+    return this.lastAnswer?.value.items ?? this.nothing;
   }
 
   get canLoadMore(): boolean {
     return !!this.value?.canLoadMore;
   }
 
-  override restart(former?: Parameters<CoreLoader<Part, By, Answer>['restart']>[0]): Promise<void> {
+  override restart(former?: Parameters<CoreLoader<Part, Choices, Answer>['restart']>[0]): Promise<void> {
     this.listNumber++;
     this.loadingMore = undefined;
 
     return super.restart(former);
   }
 
-  /** @param complete Of the control at the end of the list. */
+  /** @param complete Tells the control at the end of the list that the page is there. */
   async loadMore(complete?: () => void): Promise<void> {
     this.loadingMore ??= this.addPage();
     await this.loadingMore;
     complete?.();
   }
 
-  /** A user who refreshes begins at the start. What follows by itself keeps its length, so that nobody loses the place. */
-  protected override describe(preSets: CoreSiteWSPreSets, isAsked: boolean): CoreListLoad<By> {
+  /**
+   * After a refresh by the user the list begins with its first page. Otherwise it keeps its length, so that nobody
+   * loses their place.
+   */
+  protected override prepareLoad(preSets: CoreSiteWSPreSets, isUserWaiting: boolean): CoreListLoad<Choices> {
     const { pageSize } = this.list;
-    const count = isAsked ? pageSize : Math.max(pageSize, this.rows.length);
+    const count = isUserWaiting ? pageSize : Math.max(pageSize, this.rows.length);
 
-    return { ...super.describe(preSets, isAsked), from: 0, count, page: 0 };
+    return { ...super.prepareLoad(preSets, isUserWaiting), from: 0, count, page: 0 };
   }
 
-  protected override isOutdated({ canLoadMore }: Answer, { count }: CoreListLoad<By>, isAsked: boolean): boolean {
-    return !isAsked && canLoadMore && count < this.rows.length;
+  protected override isOutdated(
+    { canLoadMore }: Answer,
+    { count }: CoreListLoad<Choices>,
+    isUserWaiting: boolean,
+  ): boolean {
+    return !isUserWaiting && canLoadMore && count < this.rows.length;
   }
 
-  protected override accept(...answer: Parameters<CoreLoader<Part, By, Answer>['accept']>): Promise<void> | void {
+  protected override accept(...answer: Parameters<CoreLoader<Part, Choices, Answer>['accept']>): Promise<void> | void {
     this.loadMoreError = false;
 
     return super.accept(...answer);
   }
 
   private async addPage(): Promise<void> {
-    const { listNumber, answered, rows } = this;
+    const { listNumber, lastAnswer, rows } = this;
     const isWanted = (): boolean => !this.destroyed && listNumber === this.listNumber;
     this.loadMoreError = false;
 
     try {
-      const part = await this.readOn();
-      if (isWanted() && answered === this.answered) {
-        // A page without new rows is the last one, whatever the site says.
+      const part = await this.fetchNextPage();
+      if (isWanted() && lastAnswer === this.lastAnswer) {
+        // When a page brings no new rows, the list has ended, even if the site says otherwise.
         const value = { ...part, canLoadMore: part.canLoadMore && part.items.length > rows.length };
-        await this.accept({ value, asked: answered?.asked ?? 0 });
+        await this.accept({ value, askedAt: lastAnswer?.askedAt ?? 0 });
       }
     } catch (error) {
       if (isWanted()) {
         this.loadMoreError = true;
-        this.tell(error);
+        this.showError(error);
       }
     } finally {
       if (isWanted()) {
@@ -144,10 +151,10 @@ export class CoreListLoader<
     }
   }
 
-  /** The list with one page more. */
-  private async readOn(): Promise<Answer> {
+  /** Gives the list with one more page. */
+  private async fetchNextPage(): Promise<Answer> {
     const { rows: items, list } = this;
-    const load = { siteId: this.siteId, by: this.by, preSets: {} };
+    const load = { siteId: this.siteId, choices: this.choices, preSets: {} };
     const window = windowAt(Math.max(0, items.length - 1), list.pageSize);
     const next = await list.fetch({ ...load, ...window });
     const ids = next.items.map(list.id);
@@ -156,7 +163,7 @@ export class CoreListLoader<
       await this.invalidate();
       const whole = await list
         .fetch({ ...load, from: 0, page: 0, count: items.length + list.pageSize })
-        // Without a connection, the pages that are stored may be of different days.
+        // Without a connection the stored pages have to do, though they may be of different days.
         .catch(() => undefined);
       if (whole) {
         return whole;
@@ -169,8 +176,8 @@ export class CoreListLoader<
 }
 
 /**
- * The rows from a position on. Some functions of the site count in pages, so it is one page of a list, whose size is
- * chosen so that it begins at the position or shortly before.
+ * Gives the window from a position on. Some functions of the site only know pages of a fixed size, so the size is
+ * chosen such that a page begins at the position or shortly before.
  */
 export function windowAt(position: number, size: number): CoreListWindow {
   let best = { from: 0, count: 0, page: 0 };

@@ -44,7 +44,7 @@ describe('a loader', () => {
       services,
       () =>
         new CoreLoader<string, { order: string }>({
-          by: { order: 'newest' },
+          choices: { order: 'newest' },
           changesAt: () => changesAt,
           fetch: (load) => new Promise((answer, fail) => asked.push({ load, answer, fail })),
           isEmpty: (value) => !value,
@@ -124,13 +124,17 @@ describe('a loader', () => {
     await settle();
     void loader.choose({ order: 'unread' });
     void loader.choose({ order: 'name' });
-    expect(asked.map(({ load }) => load.by)).toEqual([{ order: 'oldest' }, { order: 'unread' }, { order: 'name' }]);
+    expect(asked.map(({ load }) => load.choices)).toEqual([
+      { order: 'oldest' },
+      { order: 'unread' },
+      { order: 'name' },
+    ]);
     expect(loader).toMatchObject({ loaded: false, value: undefined });
 
     asked[1].fail(new Error('No connection'));
     asked[2].fail(new Error('No connection'));
     await settle();
-    expect(loader).toMatchObject({ loaded: true, error: undefined, value: 'old ones first', by: { order: 'oldest' } });
+    expect(loader).toMatchObject({ loaded: true, error: undefined, value: 'old ones first', choices: { order: 'oldest' } });
     expect(dialogs()).toHaveBeenCalledTimes(1);
   });
 
@@ -183,7 +187,7 @@ describe('a loader', () => {
     asked[0].answer('unread');
     await settle();
     void loader.reload();
-    loader.change(() => (loader.value = 'read'));
+    loader.changeAnswer(() => (loader.value = 'read'));
     asked[1].answer('unread');
     await settle();
     expect(loader.value).toBe('read');
@@ -303,8 +307,8 @@ describe('own work among what the site has said', () => {
       () =>
         new CoreLoader<string, unknown, string>({
           fetch: () => new Promise((answer) => answers.push(answer)),
-          join: async (answer, { own }) =>
-            [answer, ...(await own(offline, 1)).map(({ work }) => (work as { text: string }).text)].join(),
+          addOwnWork: async (answer, { getItems }) =>
+            [answer, ...(await getItems(offline, 1)).map(({ work }) => (work as { text: string }).text)].join(),
           errorMessage: 'failed',
         }),
     );
@@ -431,7 +435,7 @@ describe('a list', () => {
       () =>
         new CoreListLoader<number>({
           fetch,
-          join: async (part) => ({ ...part, items: [-2, -1, ...part.items] }),
+          addOwnWork: async (part) => ({ ...part, items: [-2, -1, ...part.items] }),
           id: (row) => row,
           pageSize: 20,
           errorMessage: 'failed',

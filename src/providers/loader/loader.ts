@@ -15,25 +15,28 @@ import { CoreSitesProvider } from '../sites';
 import { CoreDomUtilsProvider } from '../utils/dom';
 import { CoreAging } from './aging';
 
-/** What `fetch` hands on to the providers that it asks. */
-export interface CoreLoad<By = unknown> {
+/** What `fetch` gets, and hands on to the providers that it asks. */
+export interface CoreLoad<Choices = unknown> {
   /** The account that the screen was opened with. */
   siteId: string;
-  /** What the user has chosen: see `choose`. */
-  by: By;
-  /** For every read: they bring what is stored at once, and tell when the site has something newer. */
+  /** What the user has chosen: the order, the group or the search. See `choose`. */
+  choices: Choices;
+  /**
+   * For every read in `fetch`. With them a stored answer is given at once, and the loader loads again when the site has
+   * a newer one.
+   */
   preSets: CoreSiteWSPreSets;
 }
 
-/** What `join` gets beside the site's answer. */
-export interface CoreJoin<By = unknown> {
+/** What `addOwnWork` gets beside the site's answer. */
+export interface CoreOwnWorkAccess<Choices = unknown> {
   siteId: string;
-  by: By;
+  choices: Choices;
   /**
-   * What the device holds of the user's work under one id, or all of it: what waits or was refused, and what the site has
-   * taken (`isTaken`) since it was asked for this answer. From then on the screen follows that work.
+   * Gives the user's offline work with one sync id, or all of it: what waits, what was refused, and what the site has
+   * taken (`isTaken`) since it was asked for this answer. From then on the loader follows that work.
    */
-  own<Work extends object, Id extends number | string>(
+  getItems<Work extends object, Id extends number | string>(
     offline: CoreOwnWork<Work, Id>,
     syncId?: NoInfer<Id>,
   ): Promise<CoreOfflineItem<Work>[]>;
@@ -45,51 +48,57 @@ interface CoreOwnWork<Work extends object, Id extends number | string> {
   getItems(syncId?: Id, siteId?: string, since?: number): Promise<CoreOfflineItem<Work>[]>;
 }
 
-export interface CoreLoaderOptions<T, By = unknown, Answer = T, Load extends CoreLoad<By> = CoreLoad<By>> {
-  /** The order, the group or the search at first, which `choose` changes. */
-  by?: By;
-  /**
-   * Reads all that the site has to say. It changes nothing on the screen, since its answer may have been overtaken.
-   */
+export interface CoreLoaderOptions<
+  T,
+  Choices = unknown,
+  Answer = T,
+  Load extends CoreLoad<Choices> = CoreLoad<Choices>,
+> {
+  /** What is chosen at first, such as the order, the group or the search. `choose` changes it. */
+  choices?: Choices;
+  /** Reads what the site has. It changes nothing on the screen, because a later request may have overtaken this one. */
   fetch(load: Load): Promise<Answer>;
   /**
-   * Puts the user's own work into the site's answer, without asking the site and without changing the answer. It runs
-   * again whenever that work changes, so what was just saved is seen at once, however slow the site is.
+   * Adds the user's offline work to the site's answer. It asks the site nothing and leaves the answer itself as it is.
+   * It runs again whenever that work changes, so the user sees at once what was just saved, however slow the site is.
    */
-  join?(answer: Answer, join: CoreJoin<By>): Promise<T>;
-  /** Marks stale what `fetch` reads. */
+  addOwnWork?(answer: Answer, work: CoreOwnWorkAccess<Choices>): Promise<T>;
+  /** Marks the stored answers stale that `fetch` reads. */
   invalidate?(siteId: string): Promise<unknown>;
   /**
-   * Times of the site, in seconds, at which something else may be shown, such as when an activity opens or closes: it is
-   * asked again then.
+   * Times of the site, in seconds, at which it may show something else, such as when an activity opens or closes. The
+   * loader asks it again then.
    */
   changesAt?(value: T): (number | null | undefined)[];
-  /** Called with each answer that the screen is to show, for what follows from it. */
-  show?(value: T): void;
+  /** Called with each value that the screen shows, for whatever else depends on it. */
+  onShown?(value: T): void;
   isEmpty?(value: T): boolean;
-  /** Events of the account after which something else may be shown. */
+  /** Events of the account after which the loader loads again. */
   reloadOn?: CoreSiteEvent<any>[];
-  /** What the user does on other pages changes what is shown: the site is asked again when this page comes back. */
+  /** The user can change the content on other pages, so the site is asked again when this page comes back. */
   reloadOnReturn?: boolean;
-  /** The user has begun to change what is shown. It then stays as it is until the user asks for something newer. */
+  /** Whether the user has begun to change what is shown. It then stays until the user asks for something newer. */
   isEdited?(): boolean;
-  /** Translation key of the failure, for an error without words of its own. */
+  /** Translation key of the message for an error that has none of its own. */
   errorMessage: string;
 }
 
-interface Answered<Answer> {
+interface SiteAnswer<Answer> {
   value: Answer;
-  /** When the site was asked for it, on the device's running clock: it may not know of what was sent later. */
-  asked: number;
+  /** When the site was asked, by `performance.now()`. The answer may lack what was sent later. */
+  askedAt: number;
 }
 
-interface Former<T, By, Answer> {
+interface Former<T, Choices, Answer> {
   value: T;
-  by: By;
-  answered?: Answered<Answer>;
+  choices: Choices;
+  lastAnswer?: SiteAnswer<Answer>;
 }
 
-/** Several answers may be newer at once; the screen follows once. In milliseconds. */
+/**
+ * Several stored answers may turn out to be old at once. The screen loads again once for all of them, after this time
+ * in milliseconds.
+ */
 const NEWER_DELAY = 100;
 
 /**
@@ -109,84 +118,95 @@ const NEWER_DELAY = 100;
  *
  * An answer never replaces that of a later request, and nothing happens any more once the screen is closed.
  */
-export class CoreLoader<T, By = unknown, Answer = T, Load extends CoreLoad<By> = CoreLoad<By>> {
+export class CoreLoader<T, Choices = unknown, Answer = T, Load extends CoreLoad<Choices> = CoreLoad<Choices>> {
   readonly siteId = inject(CoreSitesProvider).getCurrentSiteId();
-  /** For what the screen reads later, beside `fetch`: what is stored comes at once, and the loader follows what is newer. */
-  readonly preSets: CoreSiteWSPreSets = { onNewer: () => this.followNewer() };
+  /**
+   * For what the screen reads outside of `fetch`: a stored answer is given at once, and the loader loads again when the
+   * site has a newer one.
+   */
+  readonly preSets: CoreSiteWSPreSets = { onNewer: () => this.reloadSoon() };
 
-  /** What the user has chosen. */
-  by: By;
+  /** What the user has chosen: see `choose`. */
+  choices: Choices;
   value?: T;
-  /** The first load has ended, well or not. */
+  /** The first load has ended, with or without success. */
   loaded = false;
   /** Why there is nothing to show. */
   error?: unknown;
-  /** Brings each answer that the screen shows to those around the screen. */
+  /** Emits each value that the screen shows, for those around the screen. */
   readonly shown = new Subject<T>();
 
   protected readonly domUtils = inject(CoreDomUtilsProvider);
   protected destroyed = false;
-  /** What the site has said last. */
-  protected answered?: Answered<Answer>;
+  /** The last answer of the site, without the user's own work. */
+  protected lastAnswer?: SiteAnswer<Answer>;
 
   private readonly events = inject(CoreEventsProvider);
   private readonly logger = inject(CoreLoggerProvider).getInstance('CoreLoader');
   private readonly page = inject(CorePageVisibility, { optional: true });
-  private readonly aging = new CoreAging((isNewHour) => void this.follow(isNewHour, this.preSets));
+  private readonly aging = new CoreAging((isNewHour) => void this.reloadWhenSeen(isNewHour, this.preSets));
   private hasValue = false;
-  /** What was shown before the user has chosen something else, until that has come. */
-  private former?: Former<T, By, Answer>;
-  /** Requests are numbered. */
+  /** What was shown before the user chose something else. It comes back when the new choice can't be loaded. */
+  private former?: Former<T, Choices, Answer>;
+  /** The number of the latest request. */
   private lastRequest = 0;
-  /** Answers to requests up to this one come too late. */
-  private overtaken = 0;
-  /** The last request before a change on the screen, which its answer can't know of. */
-  private outdated = 0;
-  /** Joins are numbered, too. */
-  private lastJoin = 0;
-  private joining?: Promise<void>;
-  /** Whose changes the screen follows: see `followedKey`. */
-  private readonly followed = new Set<string>();
-  /** The site has taken some of what is shown, and hasn't been heard since. */
-  private hasTaken = false;
-  /** When the site was last asked for what is newer than what is stored. */
+  /** Answers to requests up to this number come too late. */
+  private overtakenUpTo = 0;
+  /**
+   * Requests up to this number began before the screen changed its content. Their answers don't know of the change, so
+   * the site is asked once more.
+   */
+  private outdatedUpTo = 0;
+  /** The number of the latest run of `addOwnWork`. */
+  private lastAddition = 0;
+  private addingOwnWork?: Promise<void>;
+  /** The offline work whose changes the loader follows: see `followedKey`. */
+  private readonly followedWork = new Set<string>();
+  /** The content shows work that the site has taken, but not yet given back in an answer. */
+  private hasTakenWork = false;
+  /** When the loader last asked the site for something newer, by `performance.now()`. */
   private lastAsked = 0;
   private refreshing?: Promise<void>;
   private hasTriedAgain = false;
   private newerTimer?: ReturnType<typeof setTimeout>;
-  /** What has changed while the page was not on the screen. */
-  private waiting?: { askSite: boolean };
+  /** A change that came while the page was not on the screen. */
+  private missedChange?: { askSite: boolean };
 
-  constructor(options: CoreLoaderOptions<T, By, T, Load> & { join?: undefined });
-  constructor(options: CoreLoaderOptions<T, By, Answer, Load>);
-  constructor(protected readonly options: CoreLoaderOptions<T, By, Answer, Load>) {
-    this.by = options.by as By;
+  constructor(options: CoreLoaderOptions<T, Choices, T, Load> & { addOwnWork?: undefined });
+  constructor(options: CoreLoaderOptions<T, Choices, Answer, Load>);
+  constructor(protected readonly options: CoreLoaderOptions<T, Choices, Answer, Load>) {
+    this.choices = options.choices as Choices;
     const subscriptions = [
-      // What was shown without a connection may be old by now.
+      // The content may be old when it was loaded without a connection.
       inject(CoreAppProvider).onlineChanges.subscribe((isOnline) => isOnline && this.loaded && void this.reload()),
       this.page?.changes.subscribe((isShown) => {
         const mayHaveChanged = !!options.reloadOnReturn && this.loaded;
-        if (isShown && (mayHaveChanged || this.waiting)) {
+        if (isShown && (mayHaveChanged || this.missedChange)) {
           void this.reload(mayHaveChanged);
         } else if (isShown) {
-          this.aging.comeBack();
+          this.aging.checkAge();
         }
       }),
     ];
     const { events } = this;
-    const followStored = (): void => void (this.loaded && this.follow(false, this.preSets));
+    const reloadStored = (): void => void (this.loaded && this.reloadWhenSeen(false, this.preSets));
     const observers = [
-      // So may be what was shown without a session, and parts of it may have been refused.
+      // It may be old, too, when it was loaded after the session had ended, and the site may have refused parts of it.
       events.on(CoreEventsProvider.SESSION_RENEWED, () => this.loaded && void this.reload(), this.siteId),
-      events.on(CoreEventsProvider.SITE_ANSWERS_AGAIN, () => this.tryBehindSilence(), this.siteId),
-      events.on(CoreOfflineTaken.CHANGED, (change) => this.isFollowed(change) && void this.joinAgain(), this.siteId),
+      events.on(CoreEventsProvider.SITE_ANSWERS_AGAIN, () => this.reloadAfterSilence(), this.siteId),
+      events.on(
+        CoreOfflineTaken.CHANGED,
+        (change) => this.isFollowed(change) && void this.addOwnWorkAgain(),
+        this.siteId,
+      ),
       events.on(CoreOfflineTaken.SENT, (change) => this.isFollowed(change) && void this.reload(true), this.siteId),
-      events.on(CoreEventsProvider.USERS_CHANGED, followStored, this.siteId),
-      events.on(CoreEventsProvider.MY_COURSES_CHANGED, followStored, this.siteId),
-      // Texts of the application stand among what was read.
-      events.on(CoreEventsProvider.LANGUAGE_CHANGED, followStored),
-      // Some of what is shown may have had nobody to show it. The registries hear of the same event.
-      events.on(CoreEventsProvider.SITE_PLUGINS_LOADED, () => this.lastRequest && this.followNewer(), this.siteId),
+      events.on(CoreEventsProvider.USERS_CHANGED, reloadStored, this.siteId),
+      events.on(CoreEventsProvider.MY_COURSES_CHANGED, reloadStored, this.siteId),
+      // The loaded records may hold texts in the application's language.
+      events.on(CoreEventsProvider.LANGUAGE_CHANGED, reloadStored),
+      // A plugin that has just come may show parts that nothing could show before. The delegates hear the same event,
+      // so this waits for a moment.
+      events.on(CoreEventsProvider.SITE_PLUGINS_LOADED, () => this.lastRequest && this.reloadSoon(), this.siteId),
       ...(options.reloadOn ?? []).map((name) =>
         events.on(name, () => this.lastRequest && void this.reload(), this.siteId),
       ),
@@ -204,42 +224,42 @@ export class CoreLoader<T, By = unknown, Answer = T, Load extends CoreLoad<By> =
     return this.hasValue && !!this.options.isEmpty?.(this.value!);
   }
 
-  /** It follows the user's own work by itself. */
-  get joins(): boolean {
-    return !!this.options.join;
+  /** Whether the loader follows the user's offline work by itself. */
+  get addsOwnWork(): boolean {
+    return !!this.options.addOwnWork;
   }
 
-  /** When the site was asked for what is shown, on the device's running clock. */
-  get asked(): number {
-    return this.answered?.asked ?? Infinity;
+  /** When the site was asked for the content, by `performance.now()`. */
+  get askedAt(): number {
+    return this.lastAnswer?.askedAt ?? Infinity;
   }
 
   get errorMessage(): string {
     return this.options.errorMessage;
   }
 
-  /** Shows what is stored at once, however slow the site is, and what is newer as soon as it has come. */
+  /** Shows the stored content at once, however slow the site is, and a newer one as soon as it has come. */
   load(): Promise<void> {
     return this.request(this.preSets);
   }
 
   /**
-   * The user searches, or wants another order, group or part. When that can't be read the user is told, and what was
-   * shown comes back, with what was chosen then.
+   * Loads something else because the user searches, or wants another order, group or part. When that fails the user is
+   * told, and the earlier content comes back with the earlier choice.
    */
-  choose(by: Partial<By>): Promise<void> {
-    const { answered } = this;
-    const former = this.hasValue ? { value: this.value!, by: this.by, answered } : this.former;
-    this.by = { ...this.by, ...by };
+  choose(choices: Partial<Choices>): Promise<void> {
+    const { lastAnswer } = this;
+    const former = this.hasValue ? { value: this.value!, choices: this.choices, lastAnswer } : this.former;
+    this.choices = { ...this.choices, ...choices };
 
     return this.restart(former);
   }
 
-  /** Begins anew for something else: what is shown goes, and so does what was on its way. */
-  restart(former?: Former<T, By, Answer>): Promise<void> {
+  /** Forgets the content and all requests that are under way, and loads again. */
+  restart(former?: Former<T, Choices, Answer>): Promise<void> {
     this.former = former;
-    this.overtaken = this.lastRequest;
-    this.outdated = 0;
+    this.overtakenUpTo = this.lastRequest;
+    this.outdatedUpTo = 0;
     this.hasValue = false;
     this.value = undefined;
     this.forgetAnswer();
@@ -247,7 +267,7 @@ export class CoreLoader<T, By = unknown, Answer = T, Load extends CoreLoad<By> =
     return this.tryAgain();
   }
 
-  /** After an error. */
+  /** Loads again after an error. */
   tryAgain(): Promise<void> {
     this.loaded = false;
     this.error = undefined;
@@ -257,9 +277,10 @@ export class CoreLoader<T, By = unknown, Answer = T, Load extends CoreLoad<By> =
   }
 
   /**
-   * The user wants what the site has now, and is told when that fails. A second call waits for the first.
+   * Loads what the site has now, because the user has asked for it, and tells the user when that fails. A second call
+   * waits for the first.
    *
-   * @param refresher Of pull-to-refresh.
+   * @param refresher The control for pull-to-refresh.
    */
   async refresh(refresher?: { complete(): unknown } | null): Promise<void> {
     this.refreshing ??= this.invalidate()
@@ -271,27 +292,27 @@ export class CoreLoader<T, By = unknown, Answer = T, Load extends CoreLoad<By> =
   }
 
   /**
-   * Follows a change that the user has not asked for, as soon as the page is on the screen. When that fails, what is
-   * shown stays.
+   * Loads again after a change that the user hasn't asked for, as soon as the page is on the screen. When that fails,
+   * the content stays.
    *
-   * @param askSite Others have made the change, and what is stored still counts as current: after a push message, or
-   * when asking the site from time to time.
+   * @param askSite Others have made the change, so that stored answers still count as current: after a push message, or
+   * when the site is asked from time to time.
    */
   reload(askSite = false): Promise<void> {
-    return this.follow(askSite, {});
+    return this.reloadWhenSeen(askSite, {});
   }
 
-  private async follow(askSite: boolean, preSets: CoreSiteWSPreSets): Promise<void> {
+  private async reloadWhenSeen(askSite: boolean, preSets: CoreSiteWSPreSets): Promise<void> {
     if (this.isEdited) {
       return;
     }
-    const all = askSite || !!this.waiting?.askSite;
+    const all = askSite || !!this.missedChange?.askSite;
     if (this.page?.isShown === false) {
-      this.waiting = { askSite: all };
+      this.missedChange = { askSite: all };
 
       return;
     }
-    this.waiting = undefined;
+    this.missedChange = undefined;
     this.lastAsked = performance.now();
     if (all) {
       await this.invalidate();
@@ -300,16 +321,16 @@ export class CoreLoader<T, By = unknown, Answer = T, Load extends CoreLoad<By> =
   }
 
   /**
-   * Changes what is shown, in place, once the change is stored or the site has it. Answers that are on their way know
-   * nothing of it and are asked for again.
+   * Changes the site's last answer in place, once the change is stored or the site has it. Answers that are under way
+   * don't know of it, so the site is asked again.
    *
-   * @param change Gets what the site has said. Where that is what the screen shows, it changes there and then.
+   * @param change Gets the site's answer, without the user's own work.
    */
-  change(change: (answer: Answer) => void): void {
-    if (this.hasValue && this.answered) {
-      change(this.answered.value);
-      this.overtaken = this.outdated = this.lastRequest;
-      void this.joinAgain();
+  changeAnswer(change: (answer: Answer) => void): void {
+    if (this.hasValue && this.lastAnswer) {
+      change(this.lastAnswer.value);
+      this.overtakenUpTo = this.outdatedUpTo = this.lastRequest;
+      void this.addOwnWorkAgain();
     }
   }
 
@@ -317,142 +338,144 @@ export class CoreLoader<T, By = unknown, Answer = T, Load extends CoreLoad<By> =
     return this.hasValue && !!this.options.isEdited?.();
   }
 
-  protected describe(preSets: CoreSiteWSPreSets, _isAsked: boolean): Load {
-    return { siteId: this.siteId, by: this.by, preSets } as Load;
+  protected prepareLoad(preSets: CoreSiteWSPreSets, _isUserWaiting: boolean): Load {
+    return { siteId: this.siteId, choices: this.choices, preSets } as Load;
   }
 
-  protected take(value: T): void {
+  protected showValue(value: T): void {
     this.value = value;
-    this.aging.await(this.options.changesAt?.(value) ?? []);
-    this.options.show?.(value);
+    this.aging.setTimes(this.options.changesAt?.(value) ?? []);
+    this.options.onShown?.(value);
     this.shown.next(value);
   }
 
-  /** Whether an answer has to be asked for again, because the screen has moved on since. */
-  protected isOutdated(_answer: Answer, _load: Load, _isAsked: boolean): boolean {
+  /** Whether the answer no longer fits what the screen shows by now, and has to be asked for again. */
+  protected isOutdated(_answer: Answer, _load: Load, _isUserWaiting: boolean): boolean {
     return false;
   }
 
-  /** @param isAsked The user waits for the answer. */
-  private async request(preSets: CoreSiteWSPreSets, isAsked = false): Promise<void> {
+  /** @param isUserWaiting The user has asked for it, and waits. */
+  private async request(preSets: CoreSiteWSPreSets, isUserWaiting = false): Promise<void> {
     const request = ++this.lastRequest;
-    this.aging.renew();
-    let asked = performance.now();
-    const onStored = (isCurrent: boolean, then: number): void => {
+    this.aging.markAsRead();
+    let askedAt = performance.now();
+    const onStored = (isCurrent: boolean, storedAnswerAskedAt: number): void => {
       if (!isCurrent) {
-        asked = Math.min(asked, then);
+        askedAt = Math.min(askedAt, storedAnswerAskedAt);
       }
     };
     let isAccepted = false;
-    const load = this.describe({ ...preSets, onStored }, isAsked);
+    const load = this.prepareLoad({ ...preSets, onStored }, isUserWaiting);
     try {
       const value = await this.options.fetch(load);
-      if (this.destroyed || (!isAsked && this.isEdited)) {
+      if (this.destroyed || (!isUserWaiting && this.isEdited)) {
         return;
       }
-      if (request > this.overtaken && !this.isOutdated(value, load, isAsked)) {
-        this.overtaken = request;
+      if (request > this.overtakenUpTo && !this.isOutdated(value, load, isUserWaiting)) {
+        this.overtakenUpTo = request;
         isAccepted = true;
-        await this.accept({ value, asked }, isAsked);
-      } else if (request > this.overtaken || request === this.outdated) {
-        await this.request({}, isAsked);
+        await this.accept({ value, askedAt }, isUserWaiting);
+      } else if (request > this.overtakenUpTo || request === this.outdatedUpTo) {
+        await this.request({}, isUserWaiting);
       }
     } catch (error) {
-      if (!this.destroyed && (isAccepted || request > this.overtaken || request === this.outdated)) {
-        const { answered } = this;
-        this.fail(error, request, isAsked);
-        // Own work that comes later may be enough to show.
-        this.answered = isAccepted ? answered : this.answered;
+      if (!this.destroyed && (isAccepted || request > this.overtakenUpTo || request === this.outdatedUpTo)) {
+        const { lastAnswer } = this;
+        this.handleFailure(error, request, isUserWaiting);
+        // The user may save something later, which can then be shown with the last answer.
+        this.lastAnswer = isAccepted ? lastAnswer : this.lastAnswer;
       }
     }
   }
 
-  /** Shows what the site has said, with the user's own work. */
-  protected accept(answered: Answered<Answer>, isAsked = false): Promise<void> | void {
-    this.answered = answered;
-    const { join } = this.options;
-    if (!join) {
-      return this.settle(answered.value as unknown as T);
+  /** Shows an answer of the site, with the user's own work. */
+  protected accept(answer: SiteAnswer<Answer>, isUserWaiting = false): Promise<void> | void {
+    this.lastAnswer = answer;
+    const { addOwnWork } = this.options;
+    if (!addOwnWork) {
+      return this.showAsLoaded(answer.value as unknown as T);
     }
 
-    return (this.joining = this.join(isAsked));
+    return (this.addingOwnWork = this.putInOwnWork(isUserWaiting));
   }
 
-  private settle(value: T): void {
-    this.take(value);
+  private showAsLoaded(value: T): void {
+    this.showValue(value);
     this.hasValue = true;
     this.former = undefined;
     this.error = undefined;
     this.loaded = true;
   }
 
-  private async join(isAsked: boolean): Promise<void> {
-    const { by, siteId } = this;
-    const { value: answer, asked } = this.answered!;
-    const join = ++this.lastJoin;
+  private async putInOwnWork(isUserWaiting: boolean): Promise<void> {
+    const { choices, siteId } = this;
+    const { value: answer, askedAt } = this.lastAnswer!;
+    const addition = ++this.lastAddition;
     let newest = 0;
-    const value = await this.options.join!(answer, {
+    const value = await this.options.addOwnWork!(answer, {
       siteId,
-      by,
-      own: async (offline, syncId) => {
-        this.followed.add(followedKey(offline.component, syncId));
-        const items = await offline.getItems(syncId, siteId, asked);
+      choices,
+      getItems: async (offline, syncId) => {
+        this.followedWork.add(followedKey(offline.component, syncId));
+        const items = await offline.getItems(syncId, siteId, askedAt);
         newest = Math.max(newest, ...items.map(({ takenAt = 0 }) => takenAt));
 
         return items;
       },
     });
-    if (join !== this.lastJoin) {
-      // Something has changed meanwhile. Whoever waits for this gets that.
-      return this.joining;
+    if (addition !== this.lastAddition) {
+      // The work has changed meanwhile, so a later run shows it. Callers wait for that one.
+      return this.addingOwnWork;
     }
-    if (this.destroyed || (!isAsked && this.isEdited)) {
+    if (this.destroyed || (!isUserWaiting && this.isEdited)) {
       return;
     }
-    this.settle(value);
-    this.hasTaken = newest > 0;
+    this.showAsLoaded(value);
+    this.hasTakenWork = newest > 0;
     if (newest > this.lastAsked) {
       void this.reload();
     }
   }
 
-  /** After the user has saved what is shown: from now on it shows what counts, whatever stands there. */
-  showOwn(): Promise<void> {
-    return this.joinAgain(true);
+  /** Shows the stored work after the user has saved, even where `isEdited` would keep the content as it is. */
+  showOwnWork(): Promise<void> {
+    return this.addOwnWorkAgain(true);
   }
 
-  private async joinAgain(isAsked = false): Promise<void> {
-    if (this.answered && this.options.join && (isAsked || !this.isEdited)) {
-      await (this.joining = this.join(isAsked).catch((error) => this.logger.warn('Own work could not be read', error)));
+  private async addOwnWorkAgain(isUserWaiting = false): Promise<void> {
+    if (this.lastAnswer && this.options.addOwnWork && (isUserWaiting || !this.isEdited)) {
+      await (this.addingOwnWork = this.putInOwnWork(isUserWaiting).catch((error) =>
+        this.logger.warn('Own work could not be read', error),
+      ));
     }
   }
 
   private forgetAnswer(): void {
-    this.answered = undefined;
-    this.joining = undefined;
-    this.lastJoin++;
+    this.lastAnswer = undefined;
+    this.addingOwnWork = undefined;
+    this.lastAddition++;
   }
 
   private isFollowed({ component, syncId }: CoreOfflineChange): boolean {
-    return this.followed.has(followedKey(component, syncId)) || this.followed.has(followedKey(component));
+    return this.followedWork.has(followedKey(component, syncId)) || this.followedWork.has(followedKey(component));
   }
 
-  private fail(error: unknown, request: number, isAsked: boolean): void {
+  private handleFailure(error: unknown, request: number, isUserWaiting: boolean): void {
     this.logger.warn('The screen could not be loaded', error);
     const { former } = this;
     if (this.hasValue && (!isRefusal(error) || this.isEdited)) {
-      if (isAsked) {
-        this.tell(error);
+      if (isUserWaiting) {
+        this.showError(error);
       }
     } else if (former && request === this.lastRequest) {
-      this.by = former.by;
-      this.answered = former.answered;
-      this.take(former.value);
+      this.choices = former.choices;
+      this.lastAnswer = former.lastAnswer;
+      this.showValue(former.value);
       this.hasValue = this.loaded = true;
       this.former = undefined;
-      this.tell(error);
+      this.showError(error);
     } else if (this.hasValue || request === this.lastRequest) {
-      // What the site no longer shows to the user goes from the screen too.
+      // When the site refuses the content now, the screen must not go on showing it.
       this.value = undefined;
       this.hasValue = false;
       this.forgetAnswer();
@@ -461,7 +484,7 @@ export class CoreLoader<T, By = unknown, Answer = T, Load extends CoreLoad<By> =
     }
   }
 
-  protected tell(error: unknown): void {
+  protected showError(error: unknown): void {
     this.domUtils.showErrorModalDefault(error, this.options.errorMessage, true);
   }
 
@@ -473,9 +496,12 @@ export class CoreLoader<T, By = unknown, Answer = T, Load extends CoreLoad<By> =
     }
   }
 
-  /** Once: it may be this very request that takes the site too long, and nothing else. */
-  private tryBehindSilence(): void {
-    if (this.hasTaken) {
+  /**
+   * The site answers again after a silence. A failed load is repeated once only, because this very request may be what
+   * takes the site too long.
+   */
+  private reloadAfterSilence(): void {
+    if (this.hasTakenWork) {
       void this.reload();
     } else if (this.error instanceof CoreNetworkError && this.error.isSilence && !this.hasTriedAgain) {
       this.hasTriedAgain = true;
@@ -483,7 +509,7 @@ export class CoreLoader<T, By = unknown, Answer = T, Load extends CoreLoad<By> =
     }
   }
 
-  private followNewer(): void {
+  private reloadSoon(): void {
     clearTimeout(this.newerTimer);
     this.newerTimer = setTimeout(() => this.destroyed || void this.reload(), NEWER_DELAY);
   }

@@ -16,7 +16,7 @@ test('what is still out of sight gets the focus as soon as it can take it', asyn
 
   await createServices([CoreAnnouncer])
     .get(CoreAnnouncer)
-    .goTo(() => heading);
+    .moveFocusTo(() => heading);
   expect(document.activeElement).toBe(heading);
   heading.blur();
   expect(heading.hasAttribute('tabindex')).toBe(false);

@@ -50,7 +50,7 @@ export class CoreAnnouncer {
    * @param find Asked again until the screen has drawn it.
    * @param isRescue The focus is lost. Where it has been found again meanwhile, it stays, and so does the screen.
    */
-  async goTo(find: () => HTMLElement | null | undefined, isRescue = false): Promise<void> {
+  async moveFocusTo(find: () => HTMLElement | null | undefined, isRescue = false): Promise<void> {
     const move = isRescue ? this.lastMove : ++this.lastMove;
     if (isRescue) {
       await this.move(find, move, true);

@@ -44,7 +44,7 @@ export function keepFocus(announcer: CoreAnnouncer): void {
     const { element, gaps } = places.at(-1)!;
     if (gaps.length ? document.activeElement === document.body : element.closest(':disabled, [inert]:not(.ion-page)')) {
       // The screen may still be drawing what comes in its place.
-      void announcer.goTo(findWayOn, true);
+      void announcer.moveFocusTo(findWayOn, true);
     }
   });
 

@@ -110,7 +110,7 @@ export abstract class CoreOfflineBaseProvider<
   /**
    * What the site doesn't have yet, of one sync id or of all, in the order in which it was begun.
    *
-   * @param since Also what it has taken after this moment: a loader's `join` has it by `own`.
+   * @param since Also what it has taken after this moment: a loader's `addOwnWork` asks for it so.
    */
   getItems(syncId?: Id, siteId = this.sites.getCurrentSiteId(), since?: number): Promise<CoreOfflineItem<Work>[]> {
     return this.store.getItems(siteId, this.component, syncId, this, since);

@@ -98,7 +98,7 @@ export class CoreOfflineList<Work extends object, Id extends number | string = n
     const { offline, getSyncId, by } = this.options;
     const load = ++this.lastLoad;
     // What the site has just got stays where it is until the list shows it.
-    const items = await offline.getItems(getSyncId(), this.siteId, by.asked);
+    const items = await offline.getItems(getSyncId(), this.siteId, by.askedAt);
     if (load === this.lastLoad) {
       this.items = items;
       this.options.show?.(this.items);

@@ -43,8 +43,8 @@ export abstract class AddonCalendarEventsPage implements OnInit {
 
       return { courses, canCreate: !!access?.types.length };
     },
-    join: async (answer, { own }) => {
-      const waiting = await own(this.offline);
+    addOwnWork: async (answer, { getItems }) => {
+      const waiting = await getItems(this.offline);
 
       return {
         ...answer,

@@ -3,7 +3,7 @@ import { Injectable, inject } from '@angular/core';
 import type { CoreSiteWSPreSets } from '@classes/site';
 import type { CoreCourseCategoryRecord } from '@core/courses/server';
 import { CoreCoursesProvider } from '@providers/courses';
-import type { CoreJoin } from '@providers/loader/loader';
+import type { CoreOwnWorkAccess } from '@providers/loader/loader';
 
 import type { AddonCalendarEventRecord, AddonCalendarFilterRecord } from '../classes/events';
 import { type AddonCalendarEvents, type AddonCalendarMonths, AddonCalendarProvider } from './calendar';
@@ -58,12 +58,12 @@ export class AddonCalendarHelperProvider {
   }
 
   /** @param withUnsent See `joinEvents`. */
-  async joinPeriod(
+  async addOwnEvents(
     { timeFormat, categories, ...months }: AddonCalendarPeriodAnswer,
-    { siteId, own }: CoreJoin,
+    { siteId, getItems }: CoreOwnWorkAccess,
     withUnsent = false,
   ): Promise<AddonCalendarPeriod> {
-    const events = await this.calendar.joinEvents(months, await own(this.offline), siteId, withUnsent);
+    const events = await this.calendar.joinEvents(months, await getItems(this.offline), siteId, withUnsent);
     const period: AddonCalendarPeriod = { ...events, timeFormat };
     void categories?.then((known) => (period.categories = known));
 

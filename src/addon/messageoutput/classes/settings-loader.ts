@@ -44,7 +44,7 @@ export class AddonMessageOutputSettingsLoader<T> extends CoreLoader<T> {
     }
     await this.invalidate();
     this.saving--;
-    this.change(() => undefined);
+    this.changeAnswer(() => undefined);
     clearTimeout(this.timer);
     // After a failure nobody knows what the site holds: it may have saved the change before the connection was lost.
     this.timer = setTimeout(() => this.renew(), isSaved && !this.destroyed ? DELAY : 0);
@@ -56,7 +56,7 @@ export class AddonMessageOutputSettingsLoader<T> extends CoreLoader<T> {
     clearTimeout(this.timer);
     this.timer = undefined;
     if (this.destroyed) {
-      this.options.fetch(this.describe({}, false)).catch(() => undefined);
+      this.options.fetch(this.prepareLoad({}, false)).catch(() => undefined);
     } else {
       void this.reload();
     }

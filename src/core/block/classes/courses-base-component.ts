@@ -21,7 +21,7 @@ export abstract class CoreBlockCoursesBaseComponent extends CoreBlockBaseCompone
   override readonly content = new CoreLoader<CoreCourseRecord[]>({
     fetch: ({ siteId, preSets }) => this.coursesProvider.getUserCourses(siteId, preSets),
     invalidate: (siteId) => this.coursesProvider.invalidateUserCourses(siteId),
-    show: () => this.showCourses(),
+    onShown: () => this.showCourses(),
     errorMessage: 'core.courses.errorloadcourses',
   });
 
@@ -54,7 +54,7 @@ export abstract class CoreBlockCoursesBaseComponent extends CoreBlockBaseCompone
 
   private courseUpdated(course: CoreCourseRecord): void {
     if (this.coursesHelper.takeOver(course, this.userCourses)) {
-      this.content.change(() => this.showCourses());
+      this.content.changeAnswer(() => this.showCourses());
     } else {
       void this.content.reload();
     }

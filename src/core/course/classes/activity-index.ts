@@ -58,7 +58,7 @@ export abstract class CoreCourseActivityIndexBaseComponent<Instance extends { na
       this.events.on(CoreOfflineQueue.CHANGED, (change) => isOwn(change) && this.offlineChanged(), this.siteId),
       this.events.on(
         CoreOfflineQueue.SYNCED,
-        (change) => isOwn(change) && !this.content.joins && void this.content.reload(true),
+        (change) => isOwn(change) && !this.content.addsOwnWork && void this.content.reload(true),
         this.siteId,
       ),
     ];
@@ -117,7 +117,7 @@ export abstract class CoreCourseActivityIndexBaseComponent<Instance extends { na
   /** The screen may show the offline work beside what the site has. */
   private offlineChanged(): void {
     void this.checkOffline();
-    if (!this.content.joins) {
+    if (!this.content.addsOwnWork) {
       void this.content.reload();
     }
   }

@@ -45,7 +45,7 @@ export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { na
 
   /** The owner of the activity's files. */
   abstract readonly component: string;
-  /** Loads what the screen shows. Its `show` emits `dataRetrieved`. */
+  /** Loads what the screen shows. Its `onShown` emits `dataRetrieved`. */
   abstract readonly content: CoreLoader<any>;
   componentId = 0;
   description = '';

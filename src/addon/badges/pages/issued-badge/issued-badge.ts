@@ -82,19 +82,19 @@ export class AddonBadgesIssuedBadgePage implements OnInit {
       this.badges.getIssuedBadge(this.courseId, this.userId, this.badgeHash, siteId, preSets),
     invalidate: (siteId) => this.badges.invalidateIssuedBadges(this.courseId, this.userId, siteId),
     changesAt: ({ dateexpire }) => [dateexpire],
-    show: () => this.describe(),
+    onShown: () => this.describe(),
     errorMessage: 'addon.badges.errorload',
   });
   // The badge doesn't wait for these two, and shows without them.
   private readonly recipient = new CoreLoader<CoreUserRecord>({
     fetch: ({ siteId, preSets }) =>
       this.users.getProfile(this.userId, this.courseId || undefined, true, siteId, preSets),
-    show: () => this.describe(),
+    onShown: () => this.describe(),
     errorMessage: 'addon.badges.errorload',
   });
   private readonly origin = new CoreLoader<CoreCourseRecord>({
     fetch: ({ siteId, preSets }) => this.courses.getCourse(this.courseId, siteId, preSets),
-    show: () => this.describe(),
+    onShown: () => this.describe(),
     errorMessage: 'addon.badges.errorload',
   });
 

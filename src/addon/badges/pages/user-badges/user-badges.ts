@@ -60,7 +60,7 @@ export class AddonBadgesUserBadgesPage implements OnInit {
   readonly badges = new CoreLoader<AddonBadgesIssuedBadgeRecord[]>({
     fetch: ({ siteId, preSets }) => this.provider.getIssuedBadges(this.courseId, this.userId, siteId, preSets),
     invalidate: (siteId) => this.provider.invalidateIssuedBadges(this.courseId, this.userId, siteId),
-    show: () => (this.currentTime = this.timeUtils.timestamp()),
+    onShown: () => (this.currentTime = this.timeUtils.timestamp()),
     changesAt: (badges) => badges.map(({ dateexpire }) => dateexpire),
     isEmpty: (badges) => !badges.length,
     errorMessage: 'addon.badges.errorload',

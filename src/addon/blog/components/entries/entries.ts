@@ -58,7 +58,7 @@ export class AddonBlogEntriesComponent implements OnInit {
 
   readonly list = new CoreListLoader<AddonBlogEntryRecord, CoreListPart<AddonBlogEntryRecord>, { onlyMine: boolean }>({
     // The site has many more entries than the user has written, so it is asked for these alone.
-    by: { onlyMine: false },
+    choices: { onlyMine: false },
     fetch: ({ siteId, preSets, from, count }) => this.blog.getEntries(this.filter, from, count, siteId, preSets),
     invalidate: (siteId) => this.blog.invalidateEntries(this.filter, siteId),
     id: ({ id }) => id,
@@ -73,7 +73,7 @@ export class AddonBlogEntriesComponent implements OnInit {
   private get filter(): AddonBlogFilter {
     const { userId, courseId, cmId, entryId, groupId, tagId } = this;
     const given = {
-      userid: this.list.by.onlyMine ? this.currentUserId : userId,
+      userid: this.list.choices.onlyMine ? this.currentUserId : userId,
       courseid: courseId,
       cmid: cmId,
       entryid: entryId,

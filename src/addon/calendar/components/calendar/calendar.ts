@@ -60,9 +60,9 @@ export class AddonCalendarCalendarComponent implements OnInit, DoCheck {
 
       return this.helper.readPeriod(firstDay.unix(), firstDay.add(1, 'month').unix(), siteId, preSets);
     },
-    join: (answer, join) => this.helper.joinPeriod(answer, join),
+    addOwnWork: (answer, work) => this.helper.addOwnEvents(answer, work),
     invalidate: (siteId) => this.calendar.invalidateEvents(siteId),
-    show: (period) => {
+    onShown: (period) => {
       this.period = period;
       this.layOut();
     },

@@ -46,7 +46,7 @@ export class AddonCalendarUpcomingEventsComponent implements OnInit {
         preSets,
       );
     },
-    join: (answer, join) => this.helper.joinPeriod(answer, join),
+    addOwnWork: (answer, work) => this.helper.addOwnEvents(answer, work),
     invalidate: (siteId) => this.calendar.invalidateEvents(siteId),
     errorMessage: 'addon.calendar.errorloadevents',
   });

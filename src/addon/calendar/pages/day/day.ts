@@ -76,7 +76,7 @@ export class AddonCalendarDayPage extends AddonCalendarEventsPage {
 
       return this.helper.readPeriod(start.unix(), start.add(1, 'day').startOf('day').unix(), siteId, preSets);
     },
-    join: (answer, join) => this.helper.joinPeriod(answer, join),
+    addOwnWork: (answer, work) => this.helper.addOwnEvents(answer, work),
     invalidate: (siteId) => this.calendar.invalidateEvents(siteId),
     errorMessage: 'addon.calendar.errorloadevents',
   });

@@ -118,7 +118,7 @@ export class AddonCalendarEditEventPage implements DoCheck, OnInit {
       };
     },
     invalidate: (siteId) => this.calendar.invalidateTimeFormat(siteId),
-    show: ({ eventTypes, work, localId }) => {
+    onShown: ({ eventTypes, work, localId }) => {
       const isNew = !this.eventId;
       // It may have got its real id since the page that leads here was drawn.
       this.eventId &&= work.eventid;

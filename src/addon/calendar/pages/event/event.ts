@@ -114,12 +114,12 @@ export class AddonCalendarEventPage implements OnDestroy, OnInit {
 
       return { event, timeFormat, categoryPath: await this.getCategoryPath(event.categoryid, siteId, preSets) };
     },
-    join: async ({ event, ...more }, { siteId, own }) => ({
-      ...(await this.calendar.joinEvent(event, await own(this.offline), siteId)),
+    addOwnWork: async ({ event, ...more }, { siteId, getItems }) => ({
+      ...(await this.calendar.joinEvent(event, await getItems(this.offline), siteId)),
       ...more,
     }),
     invalidate: (siteId) => this.calendar.invalidateEvent(this.eventId, siteId),
-    show: () => void this.loadReminders(),
+    onShown: () => void this.loadReminders(),
     errorMessage: 'addon.calendar.errorloadevent',
   });
 

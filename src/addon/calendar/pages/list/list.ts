@@ -66,7 +66,7 @@ export class AddonCalendarListPage extends AddonCalendarEventsPage {
   readonly content = new CoreLoader<AddonCalendarPeriod, unknown, AddonCalendarPeriodAnswer>({
     fetch: ({ siteId, preSets }) =>
       this.helper.readPeriod(this.timeOfDay(0), this.timeOfDay(this.daysLoaded), siteId, preSets),
-    join: (answer, join) => this.helper.joinPeriod(answer, join, true),
+    addOwnWork: (answer, work) => this.helper.addOwnEvents(answer, work, true),
     invalidate: (siteId) => this.calendar.invalidateEvents(siteId),
     errorMessage: 'addon.calendar.errorloadevents',
   });

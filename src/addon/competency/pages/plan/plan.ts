@@ -58,7 +58,7 @@ export class AddonCompetencyPlanPage implements OnInit {
   readonly content = new CoreLoader<AddonCompetencyPlanDetailsRecord>({
     fetch: ({ siteId, preSets }) => this.provider.getLearningPlan(this.planId, siteId, preSets),
     invalidate: (siteId) => this.provider.invalidateLearningPlan(this.planId, siteId),
-    show: ({ plan }) => void this.loadUser(plan.userid),
+    onShown: ({ plan }) => void this.loadUser(plan.userid),
     errorMessage: 'addon.competency.errorload',
   });
   /** Whose plan it is, when it is somebody else's. */

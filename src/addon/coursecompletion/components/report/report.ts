@@ -51,7 +51,7 @@ export class AddonCourseCompletionReportComponent implements OnInit {
   readonly report = new CoreLoader<AddonCourseCompletionStatusRecord>({
     fetch: ({ siteId, preSets }) => this.provider.getCompletion(this.courseId, this.userId, siteId, preSets),
     invalidate: (siteId) => this.provider.invalidateCompletion(this.courseId, this.userId, siteId),
-    show: (status) => this.isOwn && void this.provider.noticeCompletion(this.courseId, status, this.report.siteId),
+    onShown: (status) => this.isOwn && void this.provider.noticeCompletion(this.courseId, status, this.report.siteId),
     reloadOn: [CoreCourseProvider.COMPLETION_CHANGED, CoreOfflineQueue.SENT],
     errorMessage: 'addon.coursecompletion.couldnotloadreport',
   });
@@ -101,7 +101,7 @@ export class AddonCourseCompletionReportComponent implements OnInit {
         this.translate.instant('addon.coursecompletion.completecourse'),
       );
       const status = await this.provider.completeCourse(this.courseId, this.report.siteId);
-      this.report.change((shown) => Object.assign(shown, status));
+      this.report.changeAnswer((shown) => Object.assign(shown, status));
     } catch (error) {
       this.domUtils.showErrorModalDefault(error, 'addon.coursecompletion.couldnotcomplete', true);
     } finally {

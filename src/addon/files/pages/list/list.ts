@@ -102,9 +102,9 @@ export class AddonFilesListPage implements OnInit, OnDestroy {
 
       return { files, info };
     },
-    join: async (answer, { own }) => {
+    addOwnWork: async (answer, { getItems }) => {
       const known = new Set(answer.files.map(({ filename }) => filename));
-      const items = this.isPrivateTop ? await own(this.offline) : [];
+      const items = this.isPrivateTop ? await getItems(this.offline) : [];
 
       return {
         ...answer,

@@ -23,8 +23,8 @@ export class AddonMessagesContactsComponent extends AddonMessagesOlderList imple
   readonly contactTypes = [this.searchType, 'contacts', 'strangers'];
 
   readonly people = new CoreLoader<People, { searchString: string }>({
-    by: { searchString: '' },
-    fetch: async ({ siteId, preSets, by: { searchString } }) => {
+    choices: { searchString: '' },
+    fetch: async ({ siteId, preSets, choices: { searchString } }) => {
       if (!searchString) {
         return this.messages.getContactLists(siteId, preSets);
       }
@@ -42,7 +42,7 @@ export class AddonMessagesContactsComponent extends AddonMessagesOlderList imple
   });
 
   get searchString(): string {
-    return this.people.by.searchString;
+    return this.people.choices.searchString;
   }
 
   get contacts(): People {

@@ -138,14 +138,14 @@ export class AddonMessagesDiscussionPage implements AfterViewChecked, OnDestroy,
   readonly info = new CoreLoader<AddonMessagesInfo>({
     fetch: (load) => this.reader.readInfo(load),
     invalidate: async (siteId) => this.place && this.messagesProvider.invalidateConversation(this.place, siteId),
-    show: ({ conversation }) => (this.reader.conversationId ??= conversation?.id),
+    onShown: ({ conversation }) => (this.reader.conversationId ??= conversation?.id),
     errorMessage: 'addon.messages.errorwhileretrievingmessages',
   });
   readonly content = new CoreLoader<AddonMessagesNewest, unknown, AddonMessagesAnswer>({
     fetch: (load) => this.reader.readNewest(load, this.list.newestId),
-    join: (answer, join) => this.reader.join(answer, join),
+    addOwnWork: (answer, work) => this.reader.addOwnWork(answer, work),
     invalidate: async (siteId) => this.place && this.messagesProvider.invalidateMessages(this.place, siteId),
-    show: (messages) => this.show(messages),
+    onShown: (messages) => this.show(messages),
     errorMessage: 'addon.messages.errorwhileretrievingmessages',
   });
   protected readonly actions = new AddonMessagesActions(this.info);
@@ -264,7 +264,7 @@ export class AddonMessagesDiscussionPage implements AfterViewChecked, OnDestroy,
     this.text = text;
     if (this.form.isOpen) {
       this.form.value = toWork(placeOf(this.form.value), text);
-      this.form.notice();
+      this.form.noticeChanges();
     }
   }
 

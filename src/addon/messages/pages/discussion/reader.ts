@@ -3,7 +3,7 @@ import { inject } from '@angular/core';
 import { CoreRefusedError } from '@classes/errors';
 import type { CorePageParams } from '@classes/pages';
 import type { CoreSiteWSPreSets } from '@classes/site';
-import type { CoreJoin, CoreLoad } from '@providers/loader/loader';
+import type { CoreOwnWorkAccess, CoreLoad } from '@providers/loader/loader';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
 
@@ -131,8 +131,8 @@ export class AddonMessagesReader {
   }
 
   /** With what the user has written. */
-  async join(answer: AddonMessagesAnswer, join: CoreJoin): Promise<AddonMessagesNewest> {
-    const items = await join.own(this.offline, syncIdOf(answer.place));
+  async addOwnWork(answer: AddonMessagesAnswer, work: CoreOwnWorkAccess): Promise<AddonMessagesNewest> {
+    const items = await work.getItems(this.offline, syncIdOf(answer.place));
     const own = items.map((item) => (item.isTaken ? toShown(item.answer.message) : this.toMessage(item)));
 
     return { ...answer, own: own.filter(({ id }) => !this.deleted.has(id)) };

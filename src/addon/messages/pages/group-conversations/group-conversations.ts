@@ -98,13 +98,13 @@ export class AddonMessagesGroupConversationsPage implements OnInit {
 
   readonly overview = new CoreLoader<Overview, unknown, AddonMessagesCountsRecord>({
     fetch: ({ siteId, preSets }) => this.messages.getCounts(siteId, preSets),
-    join: async (counts, { siteId, own }) => {
-      const items = await this.messages.withConversations(await own(this.offline), siteId);
+    addOwnWork: async (counts, { siteId, getItems }) => {
+      const items = await this.messages.withConversations(await getItems(this.offline), siteId);
 
       return { ...counts, items, people: await this.findPeople(items, siteId) };
     },
     invalidate: (siteId) => this.messages.invalidateConversations(siteId),
-    show: (overview) => this.show(overview),
+    onShown: (overview) => this.show(overview),
     reloadOn: [AddonMessagesProvider.CONVERSATION_CHANGED_EVENT, AddonMessagesProvider.MEMBER_INFO_CHANGED_EVENT],
     errorMessage: 'addon.messages.errorwhileretrievingdiscussions',
   });
@@ -218,7 +218,7 @@ export class AddonMessagesGroupConversationsPage implements OnInit {
       invalidate: (siteId) => this.messages.invalidateConversations(siteId),
       id: ({ id }) => id,
       pageSize: PAGE_SIZE,
-      show: () => this.arrange(),
+      onShown: () => this.arrange(),
       reloadOn: [AddonMessagesProvider.CONVERSATION_CHANGED_EVENT, AddonMessagesProvider.MEMBER_INFO_CHANGED_EVENT],
       errorMessage: 'addon.messages.errorwhileretrievingdiscussions',
     });

@@ -77,17 +77,20 @@ export class AddonMessagesSearchPage implements OnDestroy {
   readonly contacts = this.createSection(
     'contacts',
     'addon.messages.contacts',
-    ({ siteId, preSets, from, count, by }) => this.provider.searchUsers(by.query, true, from, count, siteId, preSets),
+    ({ siteId, preSets, from, count, choices }) =>
+      this.provider.searchUsers(choices.query, true, from, count, siteId, preSets),
   );
   readonly nonContacts = this.createSection(
     'noncontacts',
     'addon.messages.noncontacts',
-    ({ siteId, preSets, from, count, by }) => this.provider.searchUsers(by.query, false, from, count, siteId, preSets),
+    ({ siteId, preSets, from, count, choices }) =>
+      this.provider.searchUsers(choices.query, false, from, count, siteId, preSets),
   );
   readonly messages = this.createSection(
     'messages',
     'addon.messages.messages',
-    ({ siteId, preSets, from, count, by }) => this.provider.searchMessages(by.query, from, count, siteId, preSets),
+    ({ siteId, preSets, from, count, choices }) =>
+      this.provider.searchMessages(choices.query, from, count, siteId, preSets),
   );
   readonly sections = [this.contacts, this.nonContacts, this.messages];
 
@@ -125,7 +128,7 @@ export class AddonMessagesSearchPage implements OnDestroy {
     this.selectedResult = '';
     await Promise.all(this.sections.map(({ list }) => list.choose({ query })));
     // Without an answer the results of the search before stand there again.
-    this.query &&= this.contacts.list.by.query;
+    this.query &&= this.contacts.list.choices.query;
   }
 
   clearSearch(): void {
@@ -158,7 +161,7 @@ export class AddonMessagesSearchPage implements OnDestroy {
     fetch: CoreListLoaderOptions<Result, CoreListPart<Result>, Search>['fetch'],
   ): Section {
     const list = new CoreListLoader<Result, CoreListPart<Result>, Search>({
-      by: { query: '' },
+      choices: { query: '' },
       fetch,
       id: ({ id }) => id,
       pageSize: AddonMessagesProvider.USERS_PER_PAGE,

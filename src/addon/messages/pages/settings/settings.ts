@@ -94,7 +94,7 @@ export class AddonMessagesSettingsPage implements OnInit {
   readonly preferences = new AddonMessageOutputSettingsLoader<AddonMessagesPreferencesRecord>({
     fetch: ({ siteId, preSets }) => this.messages.getMessagePreferences(siteId, preSets),
     invalidate: (siteId) => this.messages.invalidateMessagePreferences(siteId),
-    show: (preferences) => this.show(preferences),
+    onShown: (preferences) => this.show(preferences),
     errorMessage: 'addon.messages.errorloadpreferences',
   });
 

@@ -59,8 +59,9 @@ export class AddonNotesListComponent implements OnInit {
   protected readonly listName = inject(CoreTranslateProvider).inSentence('addon.notes.notes');
 
   readonly content = new CoreLoader<Notes, { type: AddonNotesType }>({
-    by: { type: 'course' },
-    fetch: ({ siteId, preSets, by }) => this.notes.getNotes(this.courseId, by.type, this.userId, siteId, preSets),
+    choices: { type: 'course' },
+    fetch: ({ siteId, preSets, choices }) =>
+      this.notes.getNotes(this.courseId, choices.type, this.userId, siteId, preSets),
     invalidate: (siteId) => this.notes.invalidateNotes(this.courseId, siteId),
     isEmpty: ({ notes }) => !notes.length,
     errorMessage: 'addon.notes.errorload',
@@ -81,7 +82,7 @@ export class AddonNotesListComponent implements OnInit {
   protected readonly people = new Map<number, CoreUserRecord>();
 
   get type(): AddonNotesType {
-    return this.content.by.type;
+    return this.content.choices.type;
   }
 
   get user(): CoreUserRecord | undefined {

@@ -90,7 +90,7 @@ export class AddonNotificationsSettingsPage implements OnInit {
       return this.provider.getNotificationPreferences(siteId, preSets);
     },
     invalidate: (siteId) => this.provider.invalidateNotificationPreferences(siteId),
-    show: (preferences) => this.show(preferences),
+    onShown: (preferences) => this.show(preferences),
     errorMessage: 'addon.notifications.errorgetpreferences',
   });
 

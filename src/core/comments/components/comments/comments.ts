@@ -81,8 +81,8 @@ export class CoreCommentsCommentsComponent implements OnChanges, OnDestroy {
 
       return given ?? this.comments.countItemComments(...this.place, siteId, preSets);
     },
-    join: async (total, { own }) =>
-      (await own(this.offline, this.syncId)).filter(isInForce).reduce((sum, { work, isTaken, answer }) => {
+    addOwnWork: async (total, { getItems }) =>
+      (await getItems(this.offline, this.syncId)).filter(isInForce).reduce((sum, { work, isTaken, answer }) => {
         // The user is changing one that the site has already.
         const isCounted = !isTaken && !!answer;
 
@@ -90,7 +90,7 @@ export class CoreCommentsCommentsComponent implements OnChanges, OnDestroy {
       }, total),
     invalidate: (siteId) => this.comments.invalidateCommentsData(...this.place, siteId),
     // While another page lies over this one, it comes later.
-    show: (total) => {
+    onShown: (total) => {
       if (this.isGiven) {
         this.count = total;
         this.countChange.emit(total);

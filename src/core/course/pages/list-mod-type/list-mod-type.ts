@@ -63,7 +63,7 @@ export class CoreCourseListModTypePage implements OnInit {
         .filter(({ modules }) => modules.length);
     },
     invalidate: (siteId) => this.course.invalidateSections(this.courseId, siteId),
-    show: (sections) => this.helper.addHandlerDataForModules(sections, this.courseId),
+    onShown: (sections) => this.helper.addHandlerDataForModules(sections, this.courseId),
     isEmpty: (sections) => !sections.length,
     reloadOn: [CoreCourseProvider.COMPLETION_CHANGED],
     errorMessage: 'core.course.errorloadcontents',

@@ -110,9 +110,10 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
 
       return sections;
     },
-    join: async (sections, { own }) => this.courseProvider.withMarks(sections, await own(this.offline, this.course.id)),
+    addOwnWork: async (sections, { getItems }) =>
+      this.courseProvider.withMarks(sections, await getItems(this.offline, this.course.id)),
     invalidate: (siteId) => this.courseProvider.invalidateSections(this.course.id, siteId),
-    show: (sections) => {
+    onShown: (sections) => {
       this.helper.addHandlerDataForModules(sections, this.course.id);
       this.displayEnableDownload = this.formats.displayEnableDownload(this.course);
     },
@@ -126,7 +127,7 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
       ]),
     invalidate: () => this.options.clearAndInvalidateCoursesOptions(this.course.id),
     reloadOn: [CoreCourseOptionsDelegate.CHANGED],
-    show: ([tabs, items]) => {
+    onShown: ([tabs, items]) => {
       this.courseHandlers = tabs;
       this.courseMenuHandlers = items;
     },
@@ -135,7 +136,7 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
   private readonly progress = new CoreLoader<CoreCourseRecord | undefined>({
     fetch: async ({ siteId }) => (await this.courses.getUserCourses(siteId)).find(({ id }) => id === this.course.id),
     invalidate: (siteId) => this.courses.invalidateUserCourses(siteId),
-    show: ({ progress, completed } = this.course) => {
+    onShown: ({ progress, completed } = this.course) => {
       if (progress != null && (progress !== this.course.progress || completed !== this.course.completed)) {
         Object.assign(this.course, { progress, completed });
         this.events.trigger(CoreCoursesProvider.EVENT_MY_COURSES_UPDATED, { course: this.course }, this.siteId);
@@ -236,7 +237,7 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
     if (courseId !== this.course.id || completion.offline) {
       return;
     }
-    this.contents.change((sections) => {
+    this.contents.changeAnswer((sections) => {
       const module = sections.flatMap(({ modules }) => modules ?? []).find(({ id }) => id === moduleId);
       if (module?.completiondata) {
         module.completiondata = { ...module.completiondata, ...completion };

@@ -47,7 +47,7 @@ export class CoreCoursesMyCoursesComponent implements OnInit, OnDestroy {
       ];
     },
     invalidate: (siteId) => this.coursesProvider.invalidateUserCourses(siteId),
-    show: () => this.update(),
+    onShown: () => this.update(),
     isEmpty: (courses) => !courses.length,
     errorMessage: 'core.courses.errorloadcourses',
   });
@@ -102,7 +102,7 @@ export class CoreCoursesMyCoursesComponent implements OnInit, OnDestroy {
 
   private courseUpdated(course: CoreCourseRecord): void {
     if (this.helper.takeOver(course, this.courses ?? [])) {
-      this.content.change(() => this.update());
+      this.content.changeAnswer(() => this.update());
     } else {
       void this.content.reload();
     }

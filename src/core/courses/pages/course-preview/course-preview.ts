@@ -119,7 +119,7 @@ export class CoreCoursesCoursePreviewPage implements OnInit, OnDestroy {
       return { record, access };
     },
     invalidate: (siteId) => this.invalidate(siteId),
-    show: ({ record, access }) => {
+    onShown: ({ record, access }) => {
       // The record belongs to whoever opened the page, and goes on to the course's own page.
       Object.assign(this.course, record);
       // A site may take a moment to know of an enrolment.
@@ -323,7 +323,7 @@ export class CoreCoursesCoursePreviewPage implements OnInit, OnDestroy {
       // The way in is open, and the rest may take its time.
       this.access.canAccessCourse = this.hasJoined = true;
       this.dataLoaded = true;
-      void this.announcer.goTo(() => this.way()?.nativeElement);
+      void this.announcer.moveFocusTo(() => this.way()?.nativeElement);
     }
     this.isJoining = false;
     await this.refreshData();

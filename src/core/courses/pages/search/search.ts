@@ -39,9 +39,9 @@ export class CoreCoursesSearchPage {
   private readonly coursesProvider = inject(CoreCoursesProvider);
 
   readonly courses = new CoreListLoader({
-    by: { text: '' },
-    fetch: async ({ siteId, preSets, page, count, by }) => {
-      const { courses, total } = await this.coursesProvider.search(by.text, page, siteId, preSets, count);
+    choices: { text: '' },
+    fetch: async ({ siteId, preSets, page, count, choices }) => {
+      const { courses, total } = await this.coursesProvider.search(choices.text, page, siteId, preSets, count);
 
       return { items: courses, total, canLoadMore: (page + 1) * count < total };
     },

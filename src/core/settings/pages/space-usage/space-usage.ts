@@ -80,7 +80,7 @@ export class CoreSettingsSpaceUsagePage implements OnInit {
           ...(await this.storage.getUsage(site.id).catch(() => undefined)),
         })),
       ),
-    show: () => void this.storage.getOwnUsage().then((size) => (this.ownUsage = size)),
+    onShown: () => void this.storage.getOwnUsage().then((size) => (this.ownUsage = size)),
     errorMessage: 'core.settings.errormeasure',
   });
 

@@ -82,7 +82,7 @@ export class CoreSharedFilesListPage implements OnInit, OnDestroy {
       return this.sharedFiles.getSiteSharedFiles(this.siteId, this.path, this.mimetypes);
     },
     isEmpty: (files) => !files.length,
-    show: () => this.manage && void this.sharedFiles.getInbox().then(({ length }) => (this.waiting = length)),
+    onShown: () => this.manage && void this.sharedFiles.getInbox().then(({ length }) => (this.waiting = length)),
     reloadOnReturn: true,
     errorMessage: 'core.sharedfiles.errorload',
   });
@@ -131,7 +131,7 @@ export class CoreSharedFilesListPage implements OnInit, OnDestroy {
   }
 
   fileDeleted({ fullPath }: CoreFileSystemEntry): void {
-    this.files.change((files) => {
+    this.files.changeAnswer((files) => {
       const index = files.findIndex((file) => file.fullPath === fullPath);
       if (index >= 0) {
         files.splice(index, 1);
@@ -140,7 +140,7 @@ export class CoreSharedFilesListPage implements OnInit, OnDestroy {
   }
 
   fileRenamed({ fullPath }: CoreFileSystemEntry, { file }: { file: CoreAttachment }): void {
-    this.files.change((files) => {
+    this.files.changeAnswer((files) => {
       const index = files.findIndex((other) => other.fullPath === fullPath);
       if (index >= 0) {
         files[index] = file as CoreFileSystemEntry;

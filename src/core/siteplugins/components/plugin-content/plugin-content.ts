@@ -94,7 +94,7 @@ export class CoreSitePluginsPluginContentComponent implements OnInit, DoCheck, O
   private givenData: Record<string, unknown> = {};
 
   readonly loader = new CoreLoader<CoreSitePluginsContentRecord, Partial<Wanted>>({
-    by: {},
+    choices: {},
     fetch: async ({ siteId, preSets }) => {
       this.onLoadingContent.emit();
       const { component, method, args } = this;
@@ -115,7 +115,7 @@ export class CoreSitePluginsPluginContentComponent implements OnInit, DoCheck, O
 
       return this.sitePlugins.invalidateContent(this.component, this.method, this.args, siteId);
     },
-    show: (record) => this.show(record),
+    onShown: (record) => this.show(record),
     isEdited: () => this.isEdited,
     reloadOnReturn: true,
     errorMessage: 'core.siteplugins.errorcontent',
@@ -150,7 +150,7 @@ export class CoreSitePluginsPluginContentComponent implements OnInit, DoCheck, O
     if (this.shownArgs && args !== this.shownArgs) {
       this.shownArgs = args;
       this.isWanted = true;
-      this.loader.by = {};
+      this.loader.choices = {};
       void this.loader.restart();
     }
     for (const [name, value] of Object.entries(this.data ?? {})) {
@@ -175,7 +175,7 @@ export class CoreSitePluginsPluginContentComponent implements OnInit, DoCheck, O
 
   /** Shows something else in the same place, unless it can't be read. What is left out stays. */
   updateContent(args: Record<string, unknown>, component?: string, method?: string, jsData?: unknown): void {
-    this.loader.by = { component: this.component, method: this.method, args: this.args, data: this.data };
+    this.loader.choices = { component: this.component, method: this.method, args: this.args, data: this.data };
     const wanted = {
       component: component || this.component,
       method: method || this.method,
@@ -220,7 +220,7 @@ export class CoreSitePluginsPluginContentComponent implements OnInit, DoCheck, O
   private show(record: CoreSitePluginsContentRecord): void {
     if (record === this.shown) {
       // What the template wanted in its place could not be read.
-      this.take(this.loader.by);
+      this.take(this.loader.choices);
       this.isWanted = false;
 
       return;

@@ -45,9 +45,9 @@ export class CoreUserParticipantsComponent implements OnInit {
     { query: string }
   >({
     // Without a query the list shows everybody.
-    by: { query: '' },
-    fetch: ({ siteId, preSets, from, count, by }) =>
-      this.users.getParticipants(this.courseId, from, count, by.query, siteId, preSets),
+    choices: { query: '' },
+    fetch: ({ siteId, preSets, from, count, choices }) =>
+      this.users.getParticipants(this.courseId, from, count, choices.query, siteId, preSets),
     invalidate: (siteId) => this.users.invalidateParticipants(this.courseId, siteId),
     id: ({ id }) => id,
     pageSize: CoreUserProvider.PARTICIPANTS_PER_PAGE,
@@ -60,7 +60,7 @@ export class CoreUserParticipantsComponent implements OnInit {
   participantId?: number;
 
   get searchQuery(): string {
-    return this.participants.by.query;
+    return this.participants.choices.query;
   }
 
   get displaySearchResults(): boolean {

@@ -70,7 +70,7 @@ export class CoreUserAboutPage implements OnInit {
   readonly profile = new CoreLoader<CoreUserRecord>({
     fetch: ({ siteId, preSets }) => this.users.getProfile(this.userId, this.courseId, false, siteId, preSets),
     invalidate: (siteId) => this.users.invalidateUserCache(this.userId, siteId),
-    show: (user) => {
+    onShown: (user) => {
       this.contact = this.getContact(user);
       this.details = [
         { name: 'core.user.webpage', value: user.url ?? '', link: user.url },

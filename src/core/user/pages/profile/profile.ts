@@ -106,7 +106,7 @@ export class CoreUserProfilePage implements OnInit, OnDestroy {
         this.courses.invalidateUserNavigationOptions(siteId),
         this.courses.invalidateUserAdministrationOptions(siteId),
       ]),
-    show: (user) => user && this.follow(user),
+    onShown: (user) => user && this.follow(user),
     errorMessage: 'core.user.errorloaduser',
   });
 

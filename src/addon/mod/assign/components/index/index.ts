@@ -68,9 +68,9 @@ export class AddonModAssignIndexComponent extends CoreCourseActivityIndexBaseCom
 
   readonly content = new CoreLoader<Content>({
     fetch: (load) => this.getContent(load),
-    join: async (answer, { own }) => ({
+    addOwnWork: async (answer, { getItems }) => ({
       ...answer,
-      participants: this.assignments.withGrades(answer.participants, await own(this.offline, answer.assign.id)),
+      participants: this.assignments.withGrades(answer.participants, await getItems(this.offline, answer.assign.id)),
     }),
     invalidate: (siteId) =>
       Promise.all([
@@ -78,7 +78,7 @@ export class AddonModAssignIndexComponent extends CoreCourseActivityIndexBaseCom
         this.groups.invalidateActivityGroupInfo(this.module.id, siteId),
         this.assignments.invalidateSubmissions(this.getSyncId(), siteId),
       ]),
-    show: (content) => {
+    onShown: (content) => {
       this.group = content.group;
       this.count(content);
       this.description = content.assign.intro || this.description;

@@ -170,7 +170,7 @@ export class AddonModAssignGrading implements OnDestroy {
     }
     const { changes: entries, feedbackDrafts: feedback, version } = this;
     this.typed = this.form.value.typed = this.hasChanged ? { entries, feedback, version } : undefined;
-    this.form.notice();
+    this.form.noticeChanges();
   }
 
   /**

@@ -13,7 +13,7 @@ import type { CoreUserSummaryRecord } from '@core/user/server';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreEventsProvider } from '@providers/events';
-import { type CoreJoin, type CoreLoad, CoreLoader } from '@providers/loader/loader';
+import { type CoreOwnWorkAccess, type CoreLoad, CoreLoader } from '@providers/loader/loader';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import type { CoreOfflineItem } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
@@ -130,7 +130,7 @@ export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
 
   readonly content = new CoreLoader<Content, unknown, Answer>({
     fetch: (load) => this.read(load),
-    join: (answer, join) => this.join(answer, join),
+    addOwnWork: (answer, work) => this.addOwnWork(answer, work),
     invalidate: async (siteId) => {
       const { assign } = this;
       await Promise.all([
@@ -138,7 +138,7 @@ export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
         assign && this.assignments.invalidateSubmissionStatus(assign.id, siteId),
       ]);
     },
-    show: (content) => {
+    onShown: (content) => {
       const { assign, status, gradeItem } = content;
       this.describeDates(content);
       void this.grading.show(assign, this.submitId ?? this.site.getUserId(), status.user, status, gradeItem);
@@ -275,8 +275,11 @@ export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
     return { assign, status: await this.assignments.getSubmissionStatus(assign.id, this.submitId, siteId, preSets) };
   }
 
-  private async join({ assign, status: known }: Answer, { siteId, own }: CoreJoin): Promise<Content> {
-    const items = await own(this.offline, assign.id);
+  private async addOwnWork(
+    { assign, status: known }: Answer,
+    { siteId, getItems }: CoreOwnWorkAccess,
+  ): Promise<Content> {
+    const items = await getItems(this.offline, assign.id);
     const isMeant = ({ work }: CoreOfflineItem<AddonModAssignWork>): boolean =>
       this.isOwn ? work.kind === 'submission' : work.kind === 'grade' && work.userid === this.submitId;
     const taken: AddonModAssignSubmissionStatusRecord | undefined = items.find(

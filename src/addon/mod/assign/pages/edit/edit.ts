@@ -136,7 +136,7 @@ export class AddonModAssignEditPage implements CoreFormAround, DoCheck, OnDestro
 
       return { assign, submission, item, canEdit: lastattempt?.canedit !== false };
     },
-    show: ({ assign, submission, item, canEdit }) => {
+    onShown: ({ assign, submission, item, canEdit }) => {
       this.assign = assign;
       this.userSubmission = submission;
       // A draft is accepted when it is handed in.
@@ -166,7 +166,7 @@ export class AddonModAssignEditPage implements CoreFormAround, DoCheck, OnDestro
       this.unchanged = form.isChanged ? this.unchanged : this.typed;
       this.userSubmission = { ...userSubmission, plugins: userSubmission.plugins.map((plugin) => ({ ...plugin })) };
     }
-    form.notice();
+    form.noticeChanges();
   }
 
   ngOnDestroy(): void {
@@ -188,7 +188,7 @@ export class AddonModAssignEditPage implements CoreFormAround, DoCheck, OnDestro
     if (!this.form.isSaving && this.typed === data) {
       // What comes from another time was written, though plugins may take it for what they began with.
       this.typed = this.form.value.typed = hasChanged || this.form.isRecovered ? data : this.unchanged;
-      this.form.notice();
+      this.form.noticeChanges();
     }
   }
 

@@ -93,9 +93,9 @@ export class AddonModAssignSubmissionListPage implements OnInit, OnDestroy {
 
   readonly content = new CoreLoader<Content>({
     fetch: (load) => this.getContent(load),
-    join: async (answer, { own }) => ({
+    addOwnWork: async (answer, { getItems }) => ({
       ...answer,
-      participants: this.assignments.withGrades(answer.participants, await own(this.offline, answer.assign.id)),
+      participants: this.assignments.withGrades(answer.participants, await getItems(this.offline, answer.assign.id)),
     }),
     invalidate: async (siteId) => {
       const { assign } = this.content.value ?? {};
@@ -105,7 +105,7 @@ export class AddonModAssignSubmissionListPage implements OnInit, OnDestroy {
         assign && this.assignments.invalidateSubmissions(assign.id, siteId),
       ]);
     },
-    show: ({ groupId }) => {
+    onShown: ({ groupId }) => {
       this.groupId = groupId;
       this.list();
     },
@@ -161,7 +161,7 @@ export class AddonModAssignSubmissionListPage implements OnInit, OnDestroy {
     const row = this.element.querySelector('.core-split-item-selected')?.nextElementSibling;
     const button = row?.shadowRoot?.querySelector<HTMLElement>('button');
     if (this.splitviewCtrl.isOn()) {
-      void this.announcer.goTo(() => button);
+      void this.announcer.moveFocusTo(() => button);
     }
   }
 

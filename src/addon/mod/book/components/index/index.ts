@@ -78,7 +78,7 @@ export class AddonModBookIndexComponent
       return { record, chapter: id ? await this.readChapter(record, id, preSets) : undefined };
     },
     invalidate: (siteId) => this.books.invalidateBook(this.module.id, siteId),
-    show: (book) => {
+    onShown: (book) => {
       this.description = book.record.intro || this.description;
       this.show(book);
       this.dataRetrieved.emit(book.record);
@@ -102,7 +102,7 @@ export class AddonModBookIndexComponent
     try {
       const chapter = await this.readFirst(record, [id, ...others.map((other) => other.id)]);
       if (turn === this.turns) {
-        this.content.change((book) => {
+        this.content.changeAnswer((book) => {
           book.chapter = chapter;
           this.show(book);
         });

@@ -49,7 +49,7 @@ export class AddonModChatIndexComponent extends CoreCourseActivityIndexBaseCompo
   readonly content = new CoreLoader<AddonModChatRecord>({
     fetch: ({ siteId, preSets }) => this.chats.getChat(this.module.id, siteId, preSets),
     invalidate: (siteId) => this.chats.invalidateChat(this.module.id, siteId),
-    show: (chat) => {
+    onShown: (chat) => {
       const left = chat.nextsession - this.timeUtils.timestamp();
       this.chat = chat;
       this.chatInfo =

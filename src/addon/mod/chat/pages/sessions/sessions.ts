@@ -71,24 +71,24 @@ export class AddonModChatSessionsPage implements OnInit {
   private readonly groups = inject(CoreGroupsProvider);
 
   readonly list = new CoreLoader<Sessions, Choice>({
-    by: { showAll: false },
-    fetch: async ({ siteId, preSets, by }) => {
+    choices: { showAll: false },
+    fetch: async ({ siteId, preSets, choices }) => {
       const groupInfo = await this.groups.getActivityGroupInfo(this.cmId, siteId, preSets);
-      const groupId = by.groupId ?? groupInfo.groups[0]?.id ?? 0;
+      const groupId = choices.groupId ?? groupInfo.groups[0]?.id ?? 0;
 
       return {
         groupInfo,
         groupId,
-        sessions: await this.chats.getSessions(this.chatId, groupId, by.showAll, siteId, preSets),
+        sessions: await this.chats.getSessions(this.chatId, groupId, choices.showAll, siteId, preSets),
       };
     },
-    show: ({ groupInfo }) => (this.groupInfo = groupInfo),
+    onShown: ({ groupInfo }) => (this.groupInfo = groupInfo),
     invalidate: (siteId) => this.chats.invalidateSessions(this.chatId, siteId),
     errorMessage: 'addon.mod_chat.errorwhileretrievingsessions',
   });
 
   get groupId(): number {
-    return this.list.by.groupId ?? this.list.value?.groupId ?? 0;
+    return this.list.choices.groupId ?? this.list.value?.groupId ?? 0;
   }
 
   ngOnInit(): void {

@@ -90,13 +90,13 @@ export class AddonModChoiceIndexComponent extends CoreCourseActivityIndexBaseCom
 
   readonly content = new CoreLoader<Content, unknown, AddonModChoiceRecord>({
     fetch: ({ siteId, preSets }) => this.choices.getChoice(this.module.id, siteId, preSets),
-    join: async (choice, { own }) => {
-      const items = await own(this.offline, this.module.id);
+    addOwnWork: async (choice, { getItems }) => {
+      const items = await getItems(this.offline, this.module.id);
 
       return { choice: items.find(({ isTaken }) => isTaken)?.answer ?? choice, items };
     },
     invalidate: (siteId) => this.choices.invalidateChoice(this.module.id, siteId),
-    show: ({ choice, items }) => this.show(choice, items),
+    onShown: ({ choice, items }) => this.show(choice, items),
     changesAt: ({ choice }) => [choice.timeopen, choice.timeclose],
     isEdited: () => !this.isSaving && this.canEdit && this.describeSelection() !== this.saved,
     errorMessage: 'core.course.erroropenmodule',
@@ -145,12 +145,12 @@ export class AddonModChoiceIndexComponent extends CoreCourseActivityIndexBaseCom
       this.domUtils.showErrorModal(error);
     } finally {
       // The site may have refused it, so what counts there is shown again.
-      await this.content.showOwn();
+      await this.content.showOwnWork();
       this.isSaving = false;
       if (!this.canSave()) {
         // The button stays blocked until something else is chosen.
         const find = (selector: string): HTMLElement | null => this.element.querySelector(selector);
-        void this.announcer.goTo(() => find('input:checked:enabled') ?? find('h2') ?? find('fieldset'));
+        void this.announcer.moveFocusTo(() => find('input:checked:enabled') ?? find('h2') ?? find('fieldset'));
       }
     }
   }

@@ -81,8 +81,8 @@ export class AddonModDataIndexComponent extends CoreCourseActivityIndexBaseCompo
   private readonly timeUtils = inject(CoreTimeUtilsProvider);
 
   readonly content = new CoreLoader<Content, Choice, Answer>({
-    by: { groupId: 0, search: NO_SEARCH },
-    fetch: async ({ siteId, preSets, by: { groupId, search } }) => {
+    choices: { groupId: 0, search: NO_SEARCH },
+    fetch: async ({ siteId, preSets, choices: { groupId, search } }) => {
       const dataId = this.module.instance!;
       const [database, fields, groupInfo] = await Promise.all([
         this.databases.getDatabase(this.courseId, this.module.id, siteId, preSets),
@@ -94,9 +94,9 @@ export class AddonModDataIndexComponent extends CoreCourseActivityIndexBaseCompo
 
       return { ...answer, database, fields, groupInfo, selectedGroup };
     },
-    join: async (answer, { siteId, own, by: { search } }) => {
+    addOwnWork: async (answer, { siteId, getItems, choices: { search } }) => {
       const { entries, fields, selectedGroup: groupId } = answer;
-      const items = await own(this.offline, this.module.instance!);
+      const items = await getItems(this.offline, this.module.instance!);
       // Nobody on the device knows whether a new one would be found.
       const addsNew = !search.searching && !search.page;
 
@@ -112,7 +112,7 @@ export class AddonModDataIndexComponent extends CoreCourseActivityIndexBaseCompo
         this.databases.invalidateEntriesData(this.module.instance!, siteId),
         this.groups.invalidateActivityGroupInfo(this.module.id, siteId),
       ]),
-    show: ({ database, fields, access }) => {
+    onShown: ({ database, fields, access }) => {
       this.searched = { database, fields };
       const { timeavailablefrom, timeavailableto } = database;
       const now = this.timeUtils.timestamp();
@@ -127,7 +127,7 @@ export class AddonModDataIndexComponent extends CoreCourseActivityIndexBaseCompo
   });
 
   get search(): AddonModDataSearchState {
-    return this.content.by.search;
+    return this.content.choices.search;
   }
 
   get isEmpty(): boolean {

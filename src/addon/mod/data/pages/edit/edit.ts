@@ -97,7 +97,7 @@ export class AddonModDataEditPage {
 
       return { data, fieldsArray, groupInfo, entry: answer?.entry };
     },
-    show: (content) => void this.begin(content),
+    onShown: (content) => void this.begin(content),
     errorMessage: 'addon.mod_data.errorloadingentry',
   });
 

@@ -19,7 +19,7 @@ import type { CoreRatingInfoRecord } from '@core/rating/server';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { type CoreGroupInfoRecord, CoreGroupsProvider } from '@providers/groups';
-import { type CoreJoin, CoreLoader } from '@providers/loader/loader';
+import { type CoreOwnWorkAccess, CoreLoader } from '@providers/loader/loader';
 import { CoreAnnouncer } from '@providers/nav/announcer';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavParams } from '@providers/nav/page-view';
@@ -102,8 +102,9 @@ export class AddonModDataEntryPage implements OnInit {
   private readonly ratings = inject(CoreRatingOfflineProvider);
 
   readonly content = new CoreLoader<Content, Choice, Answer>({
-    by: { entryId: this.params.entryId, groupId: this.params.group ?? 0 },
-    fetch: ({ siteId, preSets, by: { entryId, groupId } }) => this.fetchEntryData(entryId, groupId, siteId, preSets),
+    choices: { entryId: this.params.entryId, groupId: this.params.group ?? 0 },
+    fetch: ({ siteId, preSets, choices: { entryId, groupId } }) =>
+      this.fetchEntryData(entryId, groupId, siteId, preSets),
     invalidate: async (siteId) => {
       const { data, entry } = this.content.value ?? {};
       await Promise.all(
@@ -118,13 +119,13 @@ export class AddonModDataEntryPage implements OnInit {
           : [],
       );
     },
-    join: (answer, join) => this.join(answer, join),
-    show: ({ entry }) => this.leaveDeleted(entry?.id),
+    addOwnWork: (answer, work) => this.addOwnWork(answer, work),
+    onShown: ({ entry }) => this.leaveDeleted(entry?.id),
     errorMessage: 'addon.mod_data.errorloadingentry',
   });
 
   /** The entry that was shown last, and for which choice. */
-  private last?: { id?: number; by: Choice };
+  private last?: { id?: number; choices: Choice };
 
   get title(): string {
     return this.content.value?.data.name ?? this.module?.name ?? '';
@@ -138,7 +139,7 @@ export class AddonModDataEntryPage implements OnInit {
     await this.content.choose({ entryId });
     const { entry, data } = this.content.value ?? {};
     if (entry?.id === entryId) {
-      void this.announcer.goTo(() => this.element.querySelector<HTMLElement>('.addon-data-contents'));
+      void this.announcer.moveFocusTo(() => this.element.querySelector<HTMLElement>('.addon-data-contents'));
       await this.course
         .viewModule(
           this.module ?? ({ id: data!.coursemodule } as CoreCourseModuleRecord),
@@ -161,11 +162,11 @@ export class AddonModDataEntryPage implements OnInit {
 
   /** An entry that the user has deleted leaves nothing to show. */
   private leaveDeleted(id?: number): void {
-    const { by } = this.content;
-    if (!id && this.last?.id && this.last.by === by) {
+    const { choices } = this.content;
+    if (!id && this.last?.id && this.last.choices === choices) {
       void this.nav?.remove(this);
     }
-    this.last = { id, by };
+    this.last = { id, choices };
   }
 
   /** @param entryId 0 for the first of the group. */
@@ -195,12 +196,15 @@ export class AddonModDataEntryPage implements OnInit {
     return { data, fields, groupInfo, selectedGroup, found, first };
   }
 
-  private async join(answer: Answer, { siteId, own, by: { entryId, groupId } }: CoreJoin<Choice>): Promise<Content> {
+  private async addOwnWork(
+    answer: Answer,
+    { siteId, getItems, choices: { entryId, groupId } }: CoreOwnWorkAccess<Choice>,
+  ): Promise<Content> {
     const { data, fields, found, first } = answer;
     const owner = { contextlevel: 'module', instanceid: data.coursemodule };
     const [items, ratings] = await Promise.all([
-      own(this.offline, data.id),
-      own(this.ratings, this.ratings.syncIdOf(owner)),
+      getItems(this.offline, data.id),
+      getItems(this.ratings, this.ratings.syncIdOf(owner)),
     ]);
     const entries = found ? [found.entry] : [];
     const joined = await this.helper.joinEntries(entries, items, fields, { groupId, siteId, addsNew: true });

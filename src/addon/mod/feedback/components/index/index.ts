@@ -81,14 +81,14 @@ export class AddonModFeedbackIndexComponent
   private readonly timeUtils = inject(CoreTimeUtilsProvider);
 
   readonly content = new CoreLoader<Content, { groupId?: number }, Answer>({
-    by: {},
-    fetch: async ({ siteId, preSets, by }) => {
+    choices: {},
+    fetch: async ({ siteId, preSets, choices }) => {
       const content = await this.feedbacks.getFeedback(this.module.id, siteId, preSets);
       if (!content.access.canviewanalysis) {
         return { content, groupId: 0 };
       }
       const groupInfo = await this.groups.getActivityGroupInfo(this.module.id, siteId, preSets);
-      const groupId = by.groupId ?? (this.group || (groupInfo.groups[0]?.id ?? 0));
+      const groupId = choices.groupId ?? (this.group || (groupInfo.groups[0]?.id ?? 0));
 
       return {
         content,
@@ -97,13 +97,13 @@ export class AddonModFeedbackIndexComponent
         analysis: await this.feedbacks.getAnalysis(this.module.id, groupId, siteId, preSets),
       };
     },
-    join: async (answer, { own }) => ({
+    addOwnWork: async (answer, { getItems }) => ({
       ...answer,
-      own: (await own(this.offline, this.module.id)).filter(isInForce).map(({ work }) => work),
+      own: (await getItems(this.offline, this.module.id)).filter(isInForce).map(({ work }) => work),
     }),
     invalidate: (siteId) => this.feedbacks.invalidateFeedback(this.module.id, siteId),
     changesAt: ({ content: { feedback } }) => [feedback.timeopen, feedback.timeclose],
-    show: (content) => this.show(content),
+    onShown: (content) => this.show(content),
     errorMessage: 'core.course.erroropenmodule',
   });
 
@@ -118,7 +118,7 @@ export class AddonModFeedbackIndexComponent
   );
 
   get selectedGroup(): number {
-    return this.content.by.groupId ?? this.content.value?.groupId ?? 0;
+    return this.content.choices.groupId ?? this.content.value?.groupId ?? 0;
   }
 
   override ngOnInit(): void {

@@ -122,8 +122,10 @@ export class AddonModFeedbackFormPage implements OnDestroy, OnInit {
     // The user may have gone on elsewhere: what was stored before is only there for the time without a connection.
     fetch: ({ siteId, preSets }) =>
       this.feedbacks.getFeedback(this.module.id, siteId, { ...preSets, onNewer: undefined }),
-    join: async (content, { own }) => {
-      const finished = (await own(this.offline, this.module.id)).filter((item) => isInForce(item) && item.work.finish);
+    addOwnWork: async (content, { getItems }) => {
+      const finished = (await getItems(this.offline, this.module.id)).filter(
+        (item) => isInForce(item) && item.work.finish,
+      );
 
       return {
         ...content,
@@ -133,7 +135,7 @@ export class AddonModFeedbackFormPage implements OnDestroy, OnInit {
       };
     },
     invalidate: (siteId) => this.feedbacks.invalidateFeedback(this.module.id, siteId),
-    show: (content) => void this.begin(content),
+    onShown: (content) => void this.begin(content),
     isEdited: () => this.form.isOpen || this.completed,
     errorMessage: 'core.course.errorgetmodule',
   });
@@ -297,7 +299,7 @@ export class AddonModFeedbackFormPage implements OnDestroy, OnInit {
       .querySelector('ion-content')
       ?.scrollToTop(0)
       .catch(() => undefined);
-    void this.announcer.goTo(() => this.element.querySelector<HTMLElement>('.addon-mod-feedback-item'));
+    void this.announcer.moveFocusTo(() => this.element.querySelector<HTMLElement>('.addon-mod-feedback-item'));
   }
 
   /** Says at each question what is wrong with its answer. */
@@ -326,7 +328,7 @@ export class AddonModFeedbackFormPage implements OnDestroy, OnInit {
     this.completed = this.submitted = true;
     this.completedOffline = isOffline;
     this.form.end();
-    void this.announcer.goTo(() => this.element.querySelector<HTMLElement>('.core-success-card'));
+    void this.announcer.moveFocusTo(() => this.element.querySelector<HTMLElement>('.core-success-card'));
     if (this.isGone) {
       this.tell();
     }

@@ -61,17 +61,17 @@ export class AddonModFeedbackNonRespondentsPage implements OnInit {
     },
     { groupId: number }
   >({
-    by: { groupId: this.params.group || 0 },
-    fetch: async ({ siteId, preSets, from, count, by }) => {
+    choices: { groupId: this.params.group || 0 },
+    fetch: async ({ siteId, preSets, from, count, choices }) => {
       const [groupInfo, { users, total }] = await Promise.all([
         this.groups.getActivityGroupInfo(this.moduleId, siteId, preSets),
-        this.feedbacks.getNonRespondents(this.moduleId, by.groupId, from, count, siteId, preSets),
+        this.feedbacks.getNonRespondents(this.moduleId, choices.groupId, from, count, siteId, preSets),
       ]);
 
       return { items: users, total, groupInfo, canLoadMore: from + users.length < total };
     },
     invalidate: (siteId) => this.feedbacks.invalidateReports(this.moduleId, siteId),
-    show: ({ groupInfo }) => (this.groupInfo = groupInfo),
+    onShown: ({ groupInfo }) => (this.groupInfo = groupInfo),
     id: ({ id }) => id,
     pageSize: AddonModFeedbackProvider.PER_PAGE,
     errorMessage: 'core.course.errorgetmodule',

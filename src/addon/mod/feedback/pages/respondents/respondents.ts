@@ -105,11 +105,11 @@ export class AddonModFeedbackRespondentsPage implements OnInit {
       { items: AddonModFeedbackAttemptRecord[]; canLoadMore: boolean; total: number },
       { groupId: number }
     >({
-      by: { groupId: this.selectedGroup },
-      fetch: async ({ siteId, preSets, from, count, by }) => {
+      choices: { groupId: this.selectedGroup },
+      fetch: async ({ siteId, preSets, from, count, choices }) => {
         const { attempts, total } = await this.feedbacks.getResponses(
           this.moduleId,
-          by.groupId,
+          choices.groupId,
           anonymous,
           from,
           count,

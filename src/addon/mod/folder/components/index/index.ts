@@ -52,7 +52,7 @@ export class AddonModFolderIndexComponent extends CoreCourseResourceIndexBaseCom
   readonly content = new CoreLoader<CoreCourseModuleRecord>({
     fetch: ({ siteId, preSets }) => this.folders.getFolder(this.module.id, this.courseId, siteId, preSets),
     invalidate: (siteId) => this.folders.invalidateFolder(this.module.id, siteId),
-    show: (folder) => {
+    onShown: (folder) => {
       this.contents = this.folders.getEntries(folder, this.path);
       this.description = (!this.path && folder.description) || '';
       if (!this.path) {

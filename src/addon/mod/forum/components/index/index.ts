@@ -85,10 +85,10 @@ export class AddonModForumIndexComponent
     { order?: AddonModForumSortOrder },
     Answer
   >({
-    by: {},
-    fetch: async ({ siteId, preSets, from, count, by }) => {
+    choices: {},
+    fetch: async ({ siteId, preSets, from, count, choices }) => {
       const id = this.module.instance!;
-      const order = by.order ?? (await this.forums.getSelectedSortOrder());
+      const order = choices.order ?? (await this.forums.getSelectedSortOrder());
       const [{ forum, access }, { discussions, canloadmore }] = await Promise.all([
         this.forums.getForum(this.module.id, siteId, preSets),
         this.forums.getDiscussions(id, order.value, from, count, siteId, preSets),
@@ -96,9 +96,9 @@ export class AddonModForumIndexComponent
 
       return { items: discussions, canLoadMore: canloadmore, forum, access, order };
     },
-    join: async (part, { own }) => {
+    addOwnWork: async (part, { getItems }) => {
       const known = new Set(part.items.map(({ discussion }) => discussion));
-      const items = (await own(this.offline, this.module.instance!)).filter(isDiscussion);
+      const items = (await getItems(this.offline, this.module.instance!)).filter(isDiscussion);
       const isListed = ({ answer }: AddonModForumOfflineDiscussionRecord): boolean =>
         !!answer?.discussionids?.some((id: number) => known.has(id));
 
@@ -106,7 +106,7 @@ export class AddonModForumIndexComponent
     },
     changesAt: ({ forum }) => [forum.duedate, forum.cutoffdate],
     invalidate: (siteId) => this.forums.invalidateForum(this.module.id, siteId),
-    show: ({ forum, access, unsent, items }) => {
+    onShown: ({ forum, access, unsent, items }) => {
       const isFirst = !this.forum;
       this.forum = forum;
       this.offlineDiscussions = unsent;
@@ -144,7 +144,7 @@ export class AddonModForumIndexComponent
       AddonModForumProvider.CHANGE_DISCUSSION_EVENT,
       ({ forumId, discussionId, changes, isGone }) => {
         if (forumId === this.forum?.id) {
-          this.content.change(({ items }) => {
+          this.content.changeAnswer(({ items }) => {
             const index = items.findIndex(({ discussion }) => discussion === discussionId);
             if (isGone && index >= 0) {
               items.splice(index, 1);

@@ -163,7 +163,7 @@ export class AddonModForumPostComponent {
   /** @param reason What is to be read before, if it is there. */
   private goToForm(reason = ''): void {
     const find = (selector: string): HTMLElement | null => this.element.querySelector<HTMLElement>(selector);
-    void this.announcer.goTo(() => (reason && find(reason)) || find('core-rich-text-editor [role="textbox"]'));
+    void this.announcer.moveFocusTo(() => (reason && find(reason)) || find('core-rich-text-editor [role="textbox"]'));
   }
 
   private async delete(): Promise<void> {

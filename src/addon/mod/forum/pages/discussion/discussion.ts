@@ -154,11 +154,11 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
 
       return { ...info, ...posts };
     },
-    join: async (answer, { own }) => {
+    addOwnWork: async (answer, { getItems }) => {
       const { cmid: instanceid, discussion, posts } = answer;
       const [ratings, all] = await Promise.all([
-        own(this.ratings, this.ratings.syncIdOf({ contextlevel: 'module', instanceid })),
-        own(this.offline, discussion.forum),
+        getItems(this.ratings, this.ratings.syncIdOf({ contextlevel: 'module', instanceid })),
+        getItems(this.offline, discussion.forum),
       ]);
       const items = repliesIn(all, this.discussionId);
       const taken = items.filter(({ isTaken }) => isTaken);
@@ -188,7 +188,7 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
       await this.forums.invalidateDiscussion(this.forum.id ?? 0, this.discussionId, siteId);
       await this.forums.invalidateForum(this.cmId ?? 0, siteId);
     },
-    show: (content) => this.show(content),
+    onShown: (content) => this.show(content),
     errorMessage: 'addon.mod_forum.errorgetdiscussion',
   });
 
@@ -206,7 +206,7 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
           // Another page may lie above this one.
           void this.nav.remove(this, { force: false });
         } else if (discussionId === this.discussionId && this.discussion) {
-          this.content.change(({ discussion }) => Object.assign(discussion, changes));
+          this.content.changeAnswer(({ discussion }) => Object.assign(discussion, changes));
           this.discussion = { ...this.discussion, ...changes };
         }
       },
@@ -414,7 +414,7 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
       if (!find()) {
         this.list?.scrollTo(row);
       }
-      void this.announcer.goTo(find);
+      void this.announcer.moveFocusTo(find);
     });
   }
 

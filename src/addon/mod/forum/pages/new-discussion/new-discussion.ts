@@ -90,7 +90,7 @@ export class AddonModForumNewDiscussionPage implements OnInit {
         this.forums.invalidateCanAddDiscussion(this.forumId, siteId),
       ]);
     },
-    show: (content) => this.show(content),
+    onShown: (content) => this.show(content),
     errorMessage: 'addon.mod_forum.errorgetforum',
   });
 

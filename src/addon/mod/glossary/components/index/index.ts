@@ -77,8 +77,8 @@ export class AddonModGlossaryIndexComponent extends CoreCourseActivityIndexBaseC
   private readonly timeUtils = inject(CoreTimeUtilsProvider);
 
   readonly content = new CoreListLoader<AddonModGlossaryListedEntry, Part, Choice, Answer>({
-    by: { mode: 'letter', query: '' },
-    fetch: async ({ siteId, preSets, from, count, by: { mode, query } }) => {
+    choices: { mode: 'letter', query: '' },
+    fetch: async ({ siteId, preSets, from, count, choices: { mode, query } }) => {
       const { id: cmid, instance } = this.module;
       const id = instance!;
       // Nothing has been looked for yet.
@@ -92,14 +92,14 @@ export class AddonModGlossaryIndexComponent extends CoreCourseActivityIndexBaseC
 
       return { items: entries, canLoadMore: from + entries.length < total, total, answer };
     },
-    join: async (part, { own }) => {
+    addOwnWork: async (part, { getItems }) => {
       const known = new Set(part.items.map(({ id }) => id));
-      const items = await own(this.offline, this.module.instance!);
+      const items = await getItems(this.offline, this.module.instance!);
 
       return { ...part, unsent: items.filter(({ answer }) => !known.has(answer?.entryid)) };
     },
     invalidate: (siteId) => this.glossaries.invalidateGlossary(this.module.id, siteId),
-    show: ({ answer, unsent }) => {
+    onShown: ({ answer, unsent }) => {
       this.glossary = answer.glossary;
       this.canAdd = answer.canaddentry;
       this.offlineEntries = unsent;
@@ -112,7 +112,7 @@ export class AddonModGlossaryIndexComponent extends CoreCourseActivityIndexBaseC
   });
 
   get viewMode(): AddonModGlossaryMode {
-    return this.content.by.mode;
+    return this.content.choices.mode;
   }
 
   get entries(): AddonModGlossaryListedEntry[] {

@@ -66,9 +66,9 @@ export class AddonModGlossaryEntryPage implements OnInit {
 
   readonly content = new CoreLoader<Content>({
     fetch: ({ siteId, preSets }) => this.glossaries.getEntry(this.entryId, siteId, preSets),
-    join: async (answer, { own }) => {
+    addOwnWork: async (answer, { getItems }) => {
       const instanceid = answer.glossary?.coursemodule ?? 0;
-      const ratings = await own(this.ratings, this.ratings.syncIdOf({ contextlevel: 'module', instanceid }));
+      const ratings = await getItems(this.ratings, this.ratings.syncIdOf({ contextlevel: 'module', instanceid }));
 
       return { ...answer, ratinginfo: withTaken(answer.ratinginfo, ratings) };
     },

@@ -51,7 +51,7 @@ export class AddonModImscpIndexComponent extends CoreCourseResourceIndexBaseComp
   readonly content = new CoreLoader<AddonModImscpPackage>({
     fetch: ({ siteId, preSets }) => this.imscp.getPackage(this.module.id, this.courseId, siteId, preSets),
     invalidate: (siteId) => this.imscp.invalidateImscp(this.module.id, siteId),
-    show: (found) => this.show(found),
+    onShown: (found) => this.show(found),
     errorMessage: 'core.course.erroropenmodule',
   });
 

@@ -55,9 +55,9 @@ export class AddonModLessonIndexComponent extends CoreCourseActivityIndexBaseCom
 
   readonly content = new CoreLoader<Content, unknown, AddonModLessonAccess>({
     fetch: ({ siteId, preSets }) => this.lessons.getAccess(this.module.instance!, siteId, preSets),
-    join: async (access, { siteId, own }) => {
+    addOwnWork: async (access, { siteId, getItems }) => {
       const id = this.module.instance!;
-      const [items, memory] = await Promise.all([own(this.offline, id), this.memory.get(id, siteId)]);
+      const [items, memory] = await Promise.all([getItems(this.offline, id), this.memory.get(id, siteId)]);
 
       return {
         access,
@@ -66,7 +66,7 @@ export class AddonModLessonIndexComponent extends CoreCourseActivityIndexBaseCom
       };
     },
     invalidate: (siteId) => this.lessons.invalidateLesson(this.module.instance!, siteId),
-    show: (shown) => {
+    onShown: (shown) => {
       const { lesson } = shown.access;
       this.description = lesson.intro || this.description;
       this.dataRetrieved.emit(lesson);

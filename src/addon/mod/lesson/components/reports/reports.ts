@@ -56,10 +56,10 @@ export class AddonModLessonReportsComponent implements OnInit {
   private readonly time = inject(CoreTimeUtilsProvider);
 
   readonly report = new CoreLoader<Report, { group?: number }>({
-    by: {},
-    fetch: async ({ siteId, preSets, by }) => {
+    choices: {},
+    fetch: async ({ siteId, preSets, choices }) => {
       const groupInfo = await this.groups.getActivityGroupInfo(this.lesson.coursemodule, siteId, preSets);
-      const group = this.groups.validateGroupId(by.group ?? 0, groupInfo);
+      const group = this.groups.validateGroupId(choices.group ?? 0, groupInfo);
       const overview = await this.lessons.getReport(this.lesson.id, group, siteId, preSets);
 
       return {

@@ -163,7 +163,7 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
         ...this.helper.getState(access, items, memory, this.clock.now() / 1000),
       };
     },
-    show: (opening) => void this.begin(opening),
+    onShown: (opening) => void this.begin(opening),
     // From now on the attempt is shown.
     isEdited: () => true,
     errorMessage: 'addon.mod_lesson.erroropen',
@@ -544,7 +544,7 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
   /** The page shows something else: it begins at its top, for those who listen, too. */
   private changed(): void {
     this.domUtils.scrollToTop(this.element.querySelector('ion-content')!);
-    void this.announcer.goTo(() =>
+    void this.announcer.moveFocusTo(() =>
       this.element.querySelector<HTMLElement>('.addon-mod_lesson-focus, addon-mod-lesson-question'),
     );
   }

@@ -80,15 +80,15 @@ export class AddonModLessonUserRetakePage implements OnInit {
   private readonly lessons = inject(AddonModLessonProvider);
 
   readonly content = new CoreLoader<Content, { retake?: number }>({
-    by: { retake: this.params.retake },
-    fetch: async ({ siteId, preSets, by }) => {
+    choices: { retake: this.params.retake },
+    fetch: async ({ siteId, preSets, choices }) => {
       const { lessonId, userId } = this;
       const [{ lesson }, { student, retakes }] = await Promise.all([
         this.lessons.getAccess(lessonId, siteId, preSets),
         this.lessons.getUserRetakes(lessonId, userId, siteId, preSets),
       ]);
       // The last one, unless somebody wants another.
-      const selectedRetake = by.retake ?? retakes.at(-1)?.number ?? 0;
+      const selectedRetake = choices.retake ?? retakes.at(-1)?.number ?? 0;
 
       return {
         lesson,
@@ -111,7 +111,7 @@ export class AddonModLessonUserRetakePage implements OnInit {
 
   /** The attempt on the screen stays there, also when its user has begun another one meanwhile. */
   doRefresh(refresher?: { complete(): unknown }): void {
-    this.content.by = { retake: this.content.value?.selectedRetake || undefined };
+    this.content.choices = { retake: this.content.value?.selectedRetake || undefined };
     void this.content.refresh(refresher);
   }
 

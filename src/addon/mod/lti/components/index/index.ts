@@ -35,7 +35,7 @@ export class AddonModLtiIndexComponent extends CoreCourseActivityIndexBaseCompon
   readonly content = new CoreLoader<AddonModLtiRecord>({
     fetch: ({ siteId, preSets }) => this.tools.getLti(this.module.id, siteId, preSets),
     invalidate: (siteId) => this.tools.invalidateLti(this.module.id, siteId),
-    show: (record) => {
+    onShown: (record) => {
       this.description = record.intro || this.description;
       this.dataRetrieved.emit(record);
     },

@@ -24,7 +24,7 @@ export class AddonModPageIndexComponent extends CoreCourseResourceIndexBaseCompo
   readonly content = new CoreLoader<AddonModPageRecord>({
     fetch: ({ siteId, preSets }) => this.pageProvider.getPage(this.module.id, siteId, preSets),
     invalidate: (siteId) => this.pageProvider.invalidatePage(this.module.id, siteId),
-    show: (page) => {
+    onShown: (page) => {
       this.description = page.intro || this.description;
       this.dataRetrieved.emit(page);
     },

@@ -10,7 +10,7 @@ import { CoreQuestionBehaviourDelegate } from '@core/question/providers/behaviou
 import { CoreQuestionDelegate } from '@core/question/providers/delegate';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
-import { type CoreJoin, type CoreLoad, CoreLoader } from '@providers/loader/loader';
+import { type CoreOwnWorkAccess, type CoreLoad, CoreLoader } from '@providers/loader/loader';
 import type { CoreOfflineItem } from '@providers/offline/queue';
 
 import { AddonModQuizAccessRuleDelegate } from '../../providers/access-rules-delegate';
@@ -94,13 +94,13 @@ export class AddonModQuizIndexComponent
 
   readonly content = new CoreLoader<QuizContent, unknown, QuizAnswer>({
     fetch: (load) => this.read(load),
-    join: (answer, join) => this.join(answer, join),
+    addOwnWork: (answer, work) => this.addOwnWork(answer, work),
     invalidate: (siteId) =>
       Promise.all([
         this.quizProvider.invalidateQuizData(this.courseId, siteId),
         this.quizProvider.invalidateUserData(this.getSyncId(), siteId),
       ]),
-    show: (content) => {
+    onShown: (content) => {
       this.description = content.quiz.intro || this.description;
       this.dataRetrieved.emit(content.quiz);
     },
@@ -191,12 +191,15 @@ export class AddonModQuizIndexComponent
     return { record, access, userAttempts, result, options };
   }
 
-  private async join(
+  private async addOwnWork(
     { record, access, userAttempts, result, options }: QuizAnswer,
-    { siteId, own }: CoreJoin,
+    { siteId, getItems }: CoreOwnWorkAccess,
   ): Promise<QuizContent> {
     const id = this.module.instance!;
-    const [items, syncTime] = await Promise.all([own(this.offline, id), this.sync.getReadableSyncTime(id, siteId)]);
+    const [items, syncTime] = await Promise.all([
+      getItems(this.offline, id),
+      this.sync.getReadableSyncTime(id, siteId),
+    ]);
     const quiz = this.helper.describeQuiz(record, options);
     const attempts = userAttempts.map((attempt) => {
       const item = items.findLast(({ work }) => work.attemptid === attempt.id);

@@ -62,8 +62,8 @@ export class AddonModQuizAttemptPage implements OnInit {
 
   readonly content = new CoreLoader<Content, unknown, Answer>({
     fetch: (load) => this.read(load),
-    join: async ({ quiz, attempt }, { own }) => {
-      const items = await own(this.offline, this.quizId);
+    addOwnWork: async ({ quiz, attempt }, { getItems }) => {
+      const items = await getItems(this.offline, this.quizId);
       const item = items.findLast(({ work }) => work.attemptid === this.attemptId);
 
       return { quiz, attempt: attempt && this.helper.describeAttempt(quiz, attempt, item) };

@@ -143,7 +143,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
 
   readonly opening = new CoreLoader<AddonModQuizOpening>({
     fetch: ({ siteId }) => this.helper.getOpening(this.courseId, this.quizId, siteId),
-    show: (opening) => void this.begin(opening),
+    onShown: (opening) => void this.begin(opening),
     // From now on the attempt is shown.
     isEdited: () => true,
     errorMessage: 'addon.mod_quiz.errorgetquestions',
@@ -642,7 +642,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
   /** The button that was pressed is gone or stands below what is new, which readers of the screen would miss. */
   private focusQuestion(slot = this.questions[0]?.slot): void {
     const title = this.showSummary ? 'h2' : `#addon-mod_quiz-title-${slot}`;
-    void this.announcer.goTo(() => this.element.querySelector<HTMLElement>(title));
+    void this.announcer.moveFocusTo(() => this.element.querySelector<HTMLElement>(title));
   }
 
   private scrollToQuestion(slot?: number): void {

@@ -98,7 +98,7 @@ export class AddonModQuizReviewPage implements OnInit {
         this.quizProvider.invalidateCombinedReviewOptionsForUser(this.quizId, siteId),
         this.quizProvider.invalidateAttemptReview(this.attemptId, siteId),
       ]),
-    show: () => this.loadPage(this.page),
+    onShown: () => this.loadPage(this.page),
     errorMessage: 'addon.mod_quiz.errorgetattempt',
   });
   private page = 0;

@@ -42,7 +42,7 @@ export class AddonModResourceIndexComponent extends CoreCourseResourceIndexBaseC
       return { record, view: await this.helper.getView(record, siteId) };
     },
     invalidate: (siteId) => this.resources.invalidateResource(this.module.id, siteId),
-    show: (resource) => this.show(resource),
+    onShown: (resource) => this.show(resource),
     errorMessage: 'addon.mod_resource.errorload',
   });
 

@@ -81,9 +81,12 @@ export class AddonModScormIndexComponent extends CoreCourseActivityIndexBaseComp
 
       return { content, attempts: await this.scorms.readAttempts(content.scorm.id, siteId, preSets) };
     },
-    join: async ({ content, attempts }, { siteId, own }) => {
+    addOwnWork: async ({ content, attempts }, { siteId, getItems }) => {
       const { id } = content.scorm;
-      const [items, syncTime] = await Promise.all([own(this.offline, id), this.sync.getReadableSyncTime(id, siteId)]);
+      const [items, syncTime] = await Promise.all([
+        getItems(this.offline, id),
+        this.sync.getReadableSyncTime(id, siteId),
+      ]);
 
       return {
         ...(await this.helper.describe(content, this.scorms.joinAttempts(attempts, items), siteId)),
@@ -92,7 +95,7 @@ export class AddonModScormIndexComponent extends CoreCourseActivityIndexBaseComp
       };
     },
     invalidate: (siteId) => this.scorms.invalidateAllScormData(this.module.id, this.getSyncId(), siteId),
-    show: (content) => this.show(content),
+    onShown: (content) => this.show(content),
     changesAt: ({ scorm: { timeopen, timeclose } }) => [timeopen, timeclose],
     errorMessage: 'addon.mod_scorm.errorgetscorm',
   });

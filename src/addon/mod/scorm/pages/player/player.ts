@@ -92,7 +92,7 @@ export class AddonModScormPlayerPage implements OnInit, OnDestroy {
 
   readonly opening = new CoreLoader<AddonModScormOpening>({
     fetch: ({ siteId }) => this.helper.getOpening(this.params.moduleId, this.params, siteId),
-    show: (opening) => void this.begin(opening),
+    onShown: (opening) => void this.begin(opening),
     // From now on the attempt is played.
     isEdited: () => true,
     errorMessage: 'addon.mod_scorm.errorgetscorm',
@@ -233,7 +233,7 @@ export class AddonModScormPlayerPage implements OnInit, OnDestroy {
 
   /** Whoever listens to the screen or uses the keyboard goes on in the new content. */
   protected contentShown(): void {
-    void this.announcer.goTo(() => this.element.querySelector('iframe'));
+    void this.announcer.moveFocusTo(() => this.element.querySelector('iframe'));
   }
 
   private async begin(opening: AddonModScormOpening): Promise<void> {

@@ -52,20 +52,20 @@ export class AddonModSurveyIndexComponent extends CoreCourseActivityIndexBaseCom
 
   readonly form: CoreForm<AddonModSurveyWork> = new CoreForm<AddonModSurveyWork>({
     offline: this.offline,
-    saved: () => this.content.showOwn(),
+    saved: () => this.content.showOwnWork(),
     // Nothing else could be written in another way.
     canStillSave: async () => !!this.form.problem?.fields,
   });
 
   readonly content = new CoreLoader<Content, unknown, AddonModSurveyRecord>({
     fetch: ({ siteId, preSets }) => this.surveys.getSurvey(this.module.id, siteId, preSets),
-    join: async (survey, { own }) => {
-      const items = await own(this.offline, this.module.id);
+    addOwnWork: async (survey, { getItems }) => {
+      const items = await getItems(this.offline, this.module.id);
 
       return { survey: { ...survey, surveydone: survey.surveydone || items.some(({ isTaken }) => isTaken) }, items };
     },
     invalidate: (siteId) => this.surveys.invalidateSurvey(this.module.id, siteId),
-    show: ({ survey, items }) => {
+    onShown: ({ survey, items }) => {
       this.survey = survey;
       this.refused = items.filter(({ isRefused }) => isRefused && survey.surveydone);
       this.hasOffline = items.some(isWaiting);

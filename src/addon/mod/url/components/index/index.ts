@@ -52,7 +52,7 @@ export class AddonModUrlIndexComponent extends CoreCourseResourceIndexBaseCompon
       return { record, ...this.helper.getView(record, this.site) };
     },
     invalidate: (siteId) => this.urls.invalidateUrl(this.module.id, siteId),
-    show: ({ record }) => {
+    onShown: ({ record }) => {
       this.description = record.intro || this.description;
       this.dataRetrieved.emit(record);
     },

@@ -106,10 +106,10 @@ export class AddonModWikiIndexComponent
   private readonly wikis = inject(AddonModWikiProvider);
 
   readonly content = new CoreLoader<Content, Choice, Answer>({
-    by: {},
-    fetch: async ({ siteId, preSets, by }) => {
+    choices: {},
+    fetch: async ({ siteId, preSets, choices }) => {
       const wiki = await this.wikis.getWiki(this.module.id, siteId, preSets);
-      const { groupid, userid } = by.subwiki ?? { groupid: this.groupId, userid: this.userId };
+      const { groupid, userid } = choices.subwiki ?? { groupid: this.groupId, userid: this.userId };
       const subwiki =
         wiki.subwikis.find((other) => other.groupid === groupid && other.userid === userid) ?? wiki.subwikis[0];
       if (!subwiki) {
@@ -118,8 +118,8 @@ export class AddonModWikiIndexComponent
 
       const place = { wikiid: wiki.id, groupid: subwiki.groupid, userid: subwiki.userid };
       const pages = await this.wikis.getPages(place, siteId, preSets);
-      const id = by.pageId ?? (by.pageTitle ? undefined : this.pageId);
-      const title = by.pageTitle ?? (by.pageId ? undefined : this.pageTitle);
+      const id = choices.pageId ?? (choices.pageTitle ? undefined : this.pageId);
+      const title = choices.pageTitle ?? (choices.pageId ? undefined : this.pageTitle);
       const wanted =
         pages.find((other) => other.id && other.id === id) ?? pages.find((other) => title && other.title === title);
       const page = wanted ?? pages.find(({ firstpage }) => firstpage) ?? pages[0];
@@ -133,9 +133,9 @@ export class AddonModWikiIndexComponent
         missing: wanted ? undefined : title,
       };
     },
-    join: async (answer, { own }) => {
+    addOwnWork: async (answer, { getItems }) => {
       const { wiki, subwiki, pages, contents, missing } = answer;
-      const items = (await own(this.offline, wiki.id)).filter(
+      const items = (await getItems(this.offline, wiki.id)).filter(
         ({ work }) => work.groupid === subwiki?.groupid && work.userid === subwiki?.userid,
       );
       const taken = items.filter(({ isTaken }) => isTaken).map((item): AddonModWikiPageContents => item.answer.page);
@@ -157,7 +157,7 @@ export class AddonModWikiIndexComponent
       };
     },
     invalidate: (siteId) => this.wikis.invalidateWiki(this.module.id, siteId),
-    show: (value) => this.show(value),
+    onShown: (value) => this.show(value),
     // From the editor, where the user has written what isn't there yet.
     reloadOnReturn: true,
     errorMessage: 'core.course.erroropenmodule',

@@ -125,7 +125,7 @@ export class AddonModWikiEditPage implements OnDestroy, OnInit {
 
       return { title: pageTitle ?? '', content: '', ...item?.work, localId: item?.localId };
     },
-    show: ({ title, content, version, localId }) => {
+    onShown: ({ title, content, version, localId }) => {
       const { wikiId: wikiid, groupId: groupid, userId: userid } = this.params;
       const place = { cmid: this.module.id, wikiid, groupid, userid };
       this.version ??= version;

@@ -121,11 +121,11 @@ export class AddonModWorkshopAssessmentStrategyComponent implements DoCheck, OnC
 
       return assessment;
     },
-    join: async (answer, { own }) => {
+    addOwnWork: async (answer, { getItems }) => {
       // In the form stands what its user makes of it.
       const items = this.edit
         ? []
-        : (await own(this.offline, this.workshop.id))
+        : (await getItems(this.offline, this.workshop.id))
             .filter(isAssessment)
             .filter(({ work }) => work.assessmentid === this.assessmentId);
       const assessment = items.find(({ isTaken }) => isTaken)?.answer ?? answer;
@@ -139,7 +139,7 @@ export class AddonModWorkshopAssessmentStrategyComponent implements DoCheck, OnC
         unsent: items.find(isWaiting),
       };
     },
-    show: (content) => this.show(content),
+    onShown: (content) => this.show(content),
     reloadOn: [AddonModWorkshopProvider.ASSESSMENT_INVALIDATED],
     errorMessage: 'addon.mod_workshop.errorassessment',
   });
@@ -277,7 +277,7 @@ export class AddonModWorkshopAssessmentStrategyComponent implements DoCheck, OnC
     if (!Object.keys(errors).length) {
       return true;
     }
-    void this.announcer.goTo(() =>
+    void this.announcer.moveFocusTo(() =>
       this.element.querySelector<HTMLElement>(
         '[aria-invalid="true"], .core-choices:has(core-input-errors) input, core-input-errors',
       ),

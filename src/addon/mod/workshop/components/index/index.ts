@@ -105,10 +105,13 @@ export class AddonModWorkshopIndexComponent
 
       return { place, assessments: assesses(place) ? (assessments ?? (await read())) : [] };
     },
-    join: async (answer, { own }) => ({ ...answer, items: await own(this.offline, answer.place.workshop.id) }),
+    addOwnWork: async (answer, { getItems }) => ({
+      ...answer,
+      items: await getItems(this.offline, answer.place.workshop.id),
+    }),
     invalidate: (siteId) => this.workshops.invalidateWorkshopData(this.module.id, siteId),
     changesAt: ({ place: { workshop } }) => [workshop.submissionend, workshop.assessmentend],
-    show: (content) => this.show(content),
+    onShown: (content) => this.show(content),
     errorMessage: 'core.course.erroropenmodule',
   });
 
@@ -121,9 +124,9 @@ export class AddonModWorkshopIndexComponent
   });
 
   readonly report = new CoreLoader<Report, { group: number; page: number }>({
-    by: { group: 0, page: 0 },
+    choices: { group: 0, page: 0 },
     fetch: (load) => this.fetchReport(load),
-    show: ({ page }) => (this.report.by.page = page),
+    onShown: ({ page }) => (this.report.choices.page = page),
     errorMessage: 'addon.mod_workshop.errorsubmission',
   });
 
@@ -180,7 +183,7 @@ export class AddonModWorkshopIndexComponent
 
   override ngOnInit(): void {
     super.ngOnInit();
-    this.report.by.group = this.group ?? 0;
+    this.report.choices.group = this.group ?? 0;
     document.addEventListener('visibilitychange', this.comeBack);
     addEventListener('focus', this.comeBack);
   }
@@ -251,9 +254,9 @@ export class AddonModWorkshopIndexComponent
     this.dataRetrieved.emit(workshop);
   }
 
-  private async fetchReport({ siteId, preSets, by }: CoreLoad<{ group: number; page: number }>): Promise<Report> {
+  private async fetchReport({ siteId, preSets, choices }: CoreLoad<{ group: number; page: number }>): Promise<Report> {
     const groupInfo = await this.groups.getActivityGroupInfo(this.module.id, siteId, preSets);
-    const group = this.groups.validateGroupId(by.group, groupInfo);
+    const group = this.groups.validateGroupId(choices.group, groupInfo);
     const read = (page: number) =>
       this.workshops.getSubmissions(
         this.workshop!.id,
@@ -262,7 +265,7 @@ export class AddonModWorkshopIndexComponent
         siteId,
         preSets,
       );
-    let { page } = by;
+    let { page } = choices;
     let part = await read(page);
     while (!part.items.length && page > 0) {
       part = await read(--page);

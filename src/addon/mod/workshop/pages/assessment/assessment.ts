@@ -109,7 +109,7 @@ export class AddonModWorkshopAssessmentPage implements OnInit {
       ]);
       this.events.trigger(AddonModWorkshopProvider.ASSESSMENT_INVALIDATED, {}, siteId);
     },
-    show: (content) => this.show(content),
+    onShown: (content) => this.show(content),
     reloadOn: [AddonModWorkshopSyncProvider.AUTO_SYNCED, AddonModWorkshopProvider.ASSESSMENT_SAVED],
     errorMessage: 'addon.mod_workshop.errorassessment',
   });

@@ -102,7 +102,7 @@ export class AddonModWorkshopEditSubmissionPage implements OnInit {
       return { place, submission };
     },
     invalidate: (siteId) => this.workshops.invalidateWorkshopData(this.module.id, siteId),
-    show: (content) => this.show(content),
+    onShown: (content) => this.show(content),
     errorMessage: 'addon.mod_workshop.errorsubmission',
   });
 

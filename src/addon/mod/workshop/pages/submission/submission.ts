@@ -159,8 +159,8 @@ export class AddonModWorkshopSubmissionPage implements OnInit {
 
       return { place, info, assessment };
     },
-    join: async (answer, { own }) => {
-      const items = await own(this.offline, answer.place.workshop.id);
+    addOwnWork: async (answer, { getItems }) => {
+      const items = await getItems(this.offline, answer.place.workshop.id);
       const submissionId = answer.info?.submission.id;
       const evaluation = items.find(
         ({ work, isTaken }) => isTaken && work.kind === 'submissionevaluation' && work.submissionid === submissionId,
@@ -177,7 +177,7 @@ export class AddonModWorkshopSubmissionPage implements OnInit {
       ]);
       this.events.trigger(AddonModWorkshopProvider.ASSESSMENT_INVALIDATED, {}, siteId);
     },
-    show: (content) => this.show(content),
+    onShown: (content) => this.show(content),
     isEdited: () => this.evaluation.isChanged || !!this.assessmentForm?.form.isChanged,
     errorMessage: 'addon.mod_workshop.errorsubmission',
   });
