@@ -134,7 +134,12 @@ describe('a loader', () => {
     asked[1].fail(new Error('No connection'));
     asked[2].fail(new Error('No connection'));
     await settle();
-    expect(loader).toMatchObject({ loaded: true, error: undefined, value: 'old ones first', choices: { order: 'oldest' } });
+    expect(loader).toMatchObject({
+      loaded: true,
+      error: undefined,
+      value: 'old ones first',
+      choices: { order: 'oldest' },
+    });
     expect(dialogs()).toHaveBeenCalledTimes(1);
   });
 

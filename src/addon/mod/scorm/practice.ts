@@ -79,6 +79,7 @@ export default definePractice({
         throw new PracticeError('scormattemptchanged', 'This attempt has gone on elsewhere.');
       }
       const isLast = !!maxattempt && own.length >= maxattempt;
+      const earlier = attempt?.scoes;
       if (!attempt || (isChanged && !isLast)) {
         if (isLast) {
           throw new PracticeError('exceededmaxattempts', 'You have used all your attempts.');
@@ -98,7 +99,8 @@ export default definePractice({
           continue;
         }
         attempt.scoes[Number(id)] = {
-          revision: (state?.revision ?? 0) + 1,
+          // A copy goes on counting: what its device still sends for the first attempt must not seem to know the copy.
+          revision: ((state ?? earlier?.[Number(id)])?.revision ?? 0) + 1,
           device,
           tracks: isJoined ? tracks : { ...state?.tracks, ...tracks },
         };

@@ -180,6 +180,31 @@ test('an attempt without a connection gets the next number, and stays on the dev
   expect(current?.number).toBe(2);
 });
 
+test('what waits from before a copy was made never replaces what another device has done in the copy', async () => {
+  const name = 'Microscope course';
+  const place = 'cmi.core.lesson_location';
+  const [phone, tablet] = [await install(), await install()];
+  const first = await open(phone.services, name, phone.siteId);
+  for (const page of ['0', '1']) {
+    await first.say({ [place]: page });
+    await phone.send();
+  }
+  const later = await open(phone.services, name, phone.siteId);
+  await (await open(tablet.services, name, tablet.siteId)).say({ [place]: '2' });
+  await tablet.send();
+  await first.say({ [place]: '3' });
+  await phone.send();
+
+  // The tablet goes on in the copy, until it has changed it as often as the first attempt when the phone opened that.
+  const inCopy = await open(tablet.services, name, tablet.siteId);
+  await inCopy.say({ [place]: '4' });
+  await tablet.send();
+  await later.say({ [place]: '5' });
+  await phone.send();
+  const places = attemptsOf(name).map(({ scoes }) => scoes[first.play.scoid].tracks[place]);
+  expect(places).toEqual(expect.arrayContaining(['2', '4', '5']));
+});
+
 test('a thousand commits send what has changed', async () => {
   const { services, siteId, send } = await install();
   const calls: string[] = [];
