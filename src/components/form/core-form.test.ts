@@ -457,7 +457,7 @@ test('what comes too late stays in its form, locked, until the site takes it aga
     value: { id: 6, title: '', room: '' },
     canStillSave: () => Promise.reject(new CoreRefusedError('gone', 'Gone')),
   });
-  await again.open();
+  await again.beginWithOptions();
   await vi.waitFor(() => expect(again).toMatchObject({ isLocked: true, value: { title: 'Too late' } }));
   again.end();
   await form.begin({ value: { id: 6, title: '', room: '' } });
