@@ -64,7 +64,7 @@ export default definePractice({
       tool_mobile_disabledfeatures: '',
       tool_mobile_custommenuitems: [
         `Opening hours|${site.url}/hours|embedded||time`,
-        `Lunch|${site.url}/lunch|inappbrowser||restaurant`,
+        `Lunch|${site.url}/lunch|inappbrowser|en|restaurant`,
         `Mittagessen|${site.url}/lunch|browser|de|restaurant`,
         `Course of the month|${site.url}/course?id=2|app||ribbon`,
       ].join('\n'),

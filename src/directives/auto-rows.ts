@@ -6,9 +6,12 @@ export class CoreAutoRowsDirective implements OnDestroy {
   @Output() readonly onResize = new EventEmitter<void>();
 
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
-  /** The width decides how many lines a text takes. There is none before the page is drawn. */
+  /**
+   * The width decides how many lines a text takes. There is none before the page is drawn, nor while others cover it, and
+   * the letters may have another size when it comes back.
+   */
   private readonly widths = new ResizeObserver(([{ contentRect }]) => {
-    if (contentRect.width && contentRect.width !== this.width) {
+    if (contentRect.width !== this.width) {
       this.width = contentRect.width;
       requestAnimationFrame(() => this.resize());
     }

@@ -49,7 +49,6 @@ export class CoreAttachmentsComponent implements OnChanges, OnInit {
   @Input() acceptedTypes?: string | null;
   @Input({ transform: flag }) required: Flag = false;
 
-  maxSizeReadable = '';
   fileTypes: CoreAcceptedTypes = { mimetypes: [], info: [] };
 
   private readonly chooser = inject(CoreFileChooser);
@@ -65,6 +64,12 @@ export class CoreAttachmentsComponent implements OnChanges, OnInit {
 
   get unlimitedFiles(): boolean {
     return !(Number(this.maxSubmissions ?? -1) >= 0);
+  }
+
+  get maxSizeReadable(): string {
+    const limit = Number(this.maxSize) > 0 ? Number(this.maxSize) : (this.site?.getInfo()?.usermaxuploadfilesize ?? 0);
+
+    return limit > 0 ? this.textUtils.bytesToSize(limit) : this.translate.instant('core.unlimited');
   }
 
   get maxSubmissionsReadable(): string {
@@ -92,8 +97,6 @@ export class CoreAttachmentsComponent implements OnChanges, OnInit {
   }
 
   ngOnInit(): void {
-    const limit = Number(this.maxSize) > 0 ? Number(this.maxSize) : (this.site?.getInfo()?.usermaxuploadfilesize ?? 0);
-    this.maxSizeReadable = limit > 0 ? this.textUtils.bytesToSize(limit) : this.translate.instant('core.unlimited');
     this.fileTypes = readAcceptedTypes(this.acceptedTypes, this.mimetypeUtils);
     void this.recover();
   }

@@ -17,7 +17,9 @@ import { CoreTranslatePipe } from '@pipes/translate';
     >
       <div class="core-progress-fill" [style.width.%]="percentage"></div>
     </div>
-    <bdi class="core-progress-text" aria-hidden="true">{{ text || percentage + '%' }}</bdi>`,
+    <bdi class="core-progress-text" aria-hidden="true">{{
+      text || ('core.percentagenumber' | translate: { $a: percentage })
+    }}</bdi>`,
   styleUrl: 'progress-bar.scss',
 })
 export class CoreProgressBarComponent {

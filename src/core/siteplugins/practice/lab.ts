@@ -162,10 +162,12 @@ const SEATS_OF_USER = `<div class="core-readable">
   </ion-list>
 </div>`;
 
-const RULES = `<ol class="core-readable core-padding core-text">
-  <li>{{ 'plugin.lab.goggles' | translate }}</li>
-  <li>{{ 'plugin.lab.nofood' | translate }}</li>
-</ol>`;
+const RULES = `<div class="core-readable core-padding core-text">
+  <ol>
+    <li>{{ 'plugin.lab.goggles' | translate }}</li>
+    <li>{{ 'plugin.lab.nofood' | translate }}</li>
+  </ol>
+</div>`;
 
 const TEXTS: Record<string, [en: string, de: string, ar: string]> = {
   pluginname: ['Lab seats', 'Laborplätze', 'مقاعد المختبر'],

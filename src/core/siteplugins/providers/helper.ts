@@ -5,6 +5,7 @@ import { CoreSite } from '@classes/site';
 import { CoreCompileProvider } from '@core/compile/providers/compile';
 import { CoreAppProvider } from '@providers/app';
 import { CoreEventsProvider } from '@providers/events';
+import { CoreFileProvider } from '@providers/file';
 import { CoreFilepoolProvider } from '@providers/filepool';
 import { CoreLoggerProvider } from '@providers/logger';
 import { CoreSitesProvider } from '@providers/sites';
@@ -37,6 +38,7 @@ const ONLY_FROM_SITE = { getFromCache: 0, emergencyCache: 0 };
 export class CoreSitePluginsHelperProvider {
   private readonly compile = inject(CoreCompileProvider);
   private readonly events = inject(CoreEventsProvider);
+  private readonly file = inject(CoreFileProvider);
   private readonly filepool = inject(CoreFilepoolProvider);
   private readonly logger = inject(CoreLoggerProvider).getInstance('CoreSitePluginsHelperProvider');
   private readonly permission = inject(CoreSitePluginsPermissionProvider);
@@ -163,8 +165,9 @@ export class CoreSitePluginsHelperProvider {
     }
     const { COMPONENT } = CoreSitePluginsProvider;
     const options = { revision: styles!.version };
-    const local = await this.filepool.downloadFile(siteId, url, COMPONENT, styleFilesOf(name), options);
-    const css = await (await fetch(local)).text();
+    await this.filepool.downloadFile(siteId, url, COMPONENT, styleFilesOf(name), options);
+    // Its address answers only once the service worker is there, which is later than the first login.
+    const css = await this.file.readFile(await this.filepool.getInternalUrlByUrl(siteId, url));
 
     return this.filepool.treatCSSCode(siteId, url, css, COMPONENT, name, styles!.version);
   }

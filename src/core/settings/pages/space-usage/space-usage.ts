@@ -47,13 +47,21 @@ type SiteRow = CoreStoredSiteRecord & Partial<CoreSiteStorageUsage>;
   ],
   templateUrl: 'space-usage.html',
   styles: `
-    .core-list-numbers {
-      text-align: end;
+    /* The numbers stand in one column, and among large letters below the names. */
+    ion-label {
+      display: flex;
+      flex-wrap: wrap;
+      align-items: center;
+      gap: var(--space-1) var(--space-4);
 
-      p {
-        margin: 0;
-        color: var(--ink-2);
-        font-size: var(--text-s);
+      > :first-child {
+        flex: 1 1 8rem;
+      }
+    }
+
+    @container (width >= 18rem) {
+      .core-settings-numbers {
+        text-align: end;
       }
     }
   `,
