@@ -285,7 +285,7 @@ export class CoreSite {
 
   /** Whether the site hasn't answered lately. Then nobody should wait for it without need. */
   get isSilent(): boolean {
-    return this.silence.isOn;
+    return this.silence.isSilent;
   }
 
   /** Calls a function that changes something on the site. Neither is a stored answer used, nor is the answer stored. */
@@ -493,12 +493,12 @@ export class CoreSite {
     { timeout, callid, original }: CoreSiteCallOptions,
   ): Promise<unknown> {
     const { token } = this;
-    const asked = performance.now();
+    const askedAt = performance.now();
     try {
-      const answer = await this.silence.follow(
+      const answer = await this.silence.watchCall(
         this.services.ws.callByName(this.siteUrl, token, name, data, timeout, callid, original),
       );
-      await this.people.follow(answer, asked);
+      await this.people.learnFrom(answer, askedAt);
 
       return answer;
     } catch (error) {

@@ -258,7 +258,7 @@ test('a form that stays open says what became of what it saved, and tries again 
 
 test('leaving gives up what the user sees, and keeps what stands in another tab', async () => {
   const page = new CorePageVisibility();
-  page.set(true);
+  page.setShown(true);
   services = Injector.create({ parent: services, providers: [{ provide: CorePageVisibility, useValue: page }] });
   const value = { id: 4, title: '', room: '' };
   const form = makeForm<Plan>({ offline: services.get(PlanOffline), value, asksBeforeLeaving: true });
@@ -268,11 +268,11 @@ test('leaving gives up what the user sees, and keeps what stands in another tab'
   asked.mockResolvedValue(undefined as never);
 
   form.value.title = 'Half a';
-  page.set(false);
+  page.setShown(false);
   await vi.waitFor(async () => expect(await titles()).toEqual(['Half a']));
   expect([await form.mayLeave(), asked.mock.calls.length, await titles()]).toEqual([true, 0, ['Half a']]);
 
-  page.set(true);
+  page.setShown(true);
   expect([await form.mayLeave(), asked.mock.calls.length, await titles()]).toEqual([true, 1, []]);
 });
 

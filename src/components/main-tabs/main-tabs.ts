@@ -121,7 +121,7 @@ export class CoreMainTabsComponent extends CoreMainTabs {
     this.selected = tab;
     tab.setSelected(true);
     // What was opened in the tab is the latest to go back from, whenever that was.
-    this.history.raise(document.getElementById(tab.id)!);
+    this.history.moveToEnd(document.getElementById(tab.id)!);
   }
 
   /** Going back leads to the tab that was left, but never twice to the same one. */

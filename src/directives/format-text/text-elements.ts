@@ -225,7 +225,7 @@ export class CoreTextElements {
     const shown = [...document.images].filter((image) => this.pictures.has(image) && image.getClientRects().length);
     for (const image of shown) {
       const address = this.pictures.get(image)!;
-      this.media.getNewer(address, this.owners.get(image)!).then(
+      this.media.fetchNewer(address, this.owners.get(image)!).then(
         (newer) => newer && (image.src = newer),
         // It stays as it is.
         () => undefined,

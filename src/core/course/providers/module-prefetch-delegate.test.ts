@@ -108,7 +108,7 @@ test('a screen that is refreshed while a section is downloaded goes on showing t
   download.mockReturnValue(pause);
   const running = helper.confirmAndPrefetchSection({ id: 1, name: '', modules }, modules, COURSE);
   await vi.waitFor(() => expect(download).toHaveBeenCalled());
-  helper.followSectionDownloads([refreshed, { id: 2, name: '', modules }], COURSE);
+  helper.showRunningDownloads([refreshed, { id: 2, name: '', modules }], COURSE);
   expect(refreshed).toMatchObject({ isDownloading: true });
   goOn();
   await running;

@@ -88,7 +88,7 @@ export interface CoreCourseModuleStatusChange {
   status: CoreDownloadStatus;
 }
 
-/** The registry of what can be downloaded, and the place to ask for the state of a module's download. */
+/** Knows which modules can be downloaded, downloads and deletes them, and knows the state of each. */
 @Injectable({ providedIn: 'root' })
 export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseModulePrefetchHandler> {
   /** The download of a module is in another state. */
@@ -103,7 +103,7 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
   private readonly translate = inject(CoreTranslateProvider);
   private readonly updates = inject(CoreCourseModuleUpdates);
   private readonly utils = inject(CoreUtilsProvider);
-  /** Statuses by package, of the site that was asked about last. */
+  /** The statuses of all packages of the site that was asked about last. */
   private statuses?: { siteId: string; byPackage: Promise<Map<string, CoreDownloadStatus>> };
   private readonly running = new Map<string, Promise<void>>();
   /** When a module was last deleted here, by site and module: a download that began before doesn't bring it back. */
@@ -114,9 +114,9 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
     this.events.on(CoreEventsProvider.PACKAGE_STATUS_CHANGED, (change) => void this.packageChanged(change));
     const forget = (): void => (this.statuses = undefined);
     this.events.on(CoreEventsProvider.SITE_STORAGE_DELETED, forget);
-    // An account that is added again has the same id as before.
+    // An account that is added again gets the same id as before.
     this.events.on(CoreEventsProvider.SITE_DELETED, forget);
-    // Another tab may have had the databases, and downloaded or deleted something.
+    // Another tab may have used the databases, and downloaded or deleted something.
     inject(WebDatabases).state.subscribe(forget);
   }
 
@@ -147,7 +147,7 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
     return this.findStatus(module, courseId, await this.getStatuses(site.getId()), site);
   }
 
-  /** The status of modules together is the one that leaves most to do. */
+  /** Gives one status for several modules: the one that leaves most to do. */
   async getModulesStatus(
     modules: CoreCourseModuleRecord[],
     courseId: number,
@@ -202,7 +202,10 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
     }
   }
 
-  /** A course counts as stored when all is stored that it holds now, however it got there. */
+  /**
+   * Updates the status of a course. It counts as downloaded when everything in it is stored, in whatever way that has
+   * happened.
+   */
   async compareCourse({ siteId, courseId, modules }: CoreCourseContents): Promise<void> {
     const before = await this.course.getCourseStatus(courseId, siteId);
     if (before === CoreConstants.DOWNLOADING || siteId !== this.sites.getCurrentSiteId()) {
@@ -272,7 +275,9 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
     await this.removeModulesFiles([module], courseId, siteId);
   }
 
-  /** Ends the downloads of modules and deletes what is stored of them. One that fails doesn't keep the others. */
+  /**
+   * Ends the downloads of modules and deletes what is stored of them. An error with one module doesn't stop the others.
+   */
   async removeModulesFiles(modules: CoreCourseModuleRecord[], courseId: number, siteId?: string): Promise<void> {
     const site = await this.sites.getSite(siteId);
     const id = site.getId();
@@ -288,7 +293,7 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
         ? [{ module, handler }]
         : [];
     });
-    // From here on nothing of it counts as stored any more, whatever keeps the rest from being deleted.
+    // From now on the modules don't count as stored, even if some files can't be deleted.
     await this.course.courseIsIncomplete(courseId, CoreConstants.NOT_DOWNLOADED, id);
     await this.utils.allPromises(
       stored.map(({ module, handler }) =>
@@ -317,7 +322,7 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
         await this.filepool.endPackageDownloads(siteId, component, ids);
       }
     }
-    // Whoever downloads them again begins anew.
+    // A later download begins anew, and doesn't wait for one that is being ended.
     await Promise.allSettled(modules.map(({ id }) => this.running.get(`${siteId}:${id}`)));
   }
 
@@ -418,7 +423,10 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
     });
   }
 
-  /** Whatever ends their download, the connection or the application: `resumeDownloads` goes on with what is missing. */
+  /**
+   * Marks modules as interrupted before they are downloaded, so that `resumeDownloads` can continue if the connection
+   * or the application ends.
+   */
   async interruptDownloads(modules: CoreCourseModuleRecord[], courseId: number, siteId: string): Promise<void> {
     const site = await this.sites.getSite(siteId);
     await Promise.all(
@@ -431,7 +439,7 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
     );
   }
 
-  /** Goes on with modules whose download the end of the application or of the connection has interrupted. */
+  /** Continues the downloads of modules that were interrupted. */
   async resumeDownloads(siteId = this.sites.getCurrentSiteId()): Promise<void> {
     await this.handlersLoaded();
     const components = new Set(Object.values(this.getEnabledHandlers()).map(({ component }) => component));

@@ -121,9 +121,9 @@ describe('the credentials page of a build with one site', () => {
 
 describe("whoever doesn't want to wait for the site", () => {
   const left = {
-    isLeft: true,
+    isAbandoned: true,
     dismiss: vi.fn(),
-    throwIfLeft: () => {
+    throwIfAbandoned: () => {
       throw new CoreCanceledError();
     },
   };

@@ -8,7 +8,7 @@ import { CoreTranslateProvider } from '@providers/translate';
 
 import type { CoreUserParticipantRecord, CoreUserRecord } from '../server';
 
-/** Gives the users of a site, and changes what is the user's own. */
+/** Reads the users of a site, and changes the current user's own data. */
 @Injectable({ providedIn: 'root' })
 export class CoreUserProvider {
   static readonly PARTICIPANTS_PER_PAGE = 50;
@@ -108,7 +108,7 @@ export class CoreUserProvider {
       userid: userId,
       draftitemid: draftItemId,
     });
-    // The old one stands in whatever the site has said of the user.
+    // Any stored answer may hold the address of the old picture.
     await site.invalidateWsCache();
 
     return profileimageurl;

@@ -348,7 +348,7 @@ export class CoreCourseFormatComponent implements OnChanges, OnDestroy {
     this.allSections ??= { id: ALL_SECTIONS_ID, name: '', modules: [], hasContent: true };
     this.allSections.name = this.translate.instant('core.course.allsections');
     this.sections = hasAll ? [this.allSections, ...sections] : sections;
-    this.helper.followSectionDownloads(this.sections, this.course.id);
+    this.helper.showRunningDownloads(this.sections, this.course.id);
 
     const current = this.sections.find(({ id }) => id === this.selectedSection?.id);
     const first = current ?? this.chooseFirstSection();

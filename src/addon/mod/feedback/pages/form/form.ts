@@ -234,7 +234,7 @@ export class AddonModFeedbackFormPage implements OnDestroy, OnInit {
     try {
       if (!url) {
         await this.courseHelper.getAndOpenCourse(undefined, this.courseId, {}, siteId);
-      } else if (!(await this.links.handleLink(url, undefined, undefined, loading.throwIfLeft))) {
+      } else if (!(await this.links.handleLink(url, undefined, undefined, loading.throwIfAbandoned))) {
         await (await this.sites.getSite(siteId)).openInBrowserWithAutoLoginIfSameSite(url);
       }
     } catch {

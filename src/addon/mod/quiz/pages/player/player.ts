@@ -330,7 +330,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     const loading = this.reloadNavigaton ? this.domUtils.showModalLoading() : undefined;
     await this.loadNavigation().catch(() => undefined);
     loading?.dismiss();
-    if (!loading?.isLeft) {
+    if (!loading?.isAbandoned) {
       await this.helper.openNavigation(this);
     }
   }
