@@ -4,6 +4,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 
 import { WebFiles } from '@platform/files/web-files';
 import type { CoreSiteFile } from '@classes/attachment';
+import { CoreRefusedError } from '@classes/errors';
 import { CoreAppProvider } from '@providers/app';
 import { CoreFeaturesProvider } from '@providers/features';
 import { CoreFileProvider } from '@providers/file';
@@ -450,7 +451,21 @@ test('what comes too late stays in its form, locked, until the site takes it aga
   expect(form).toMatchObject({ isLocked: true, canSave: false, value: { title: 'Too late' } });
   expect(await form.save()).toBe(false);
 
+  // Whoever comes back to it, or gets news of the site, finds it as locked.
+  const again = makeForm<Plan>({
+    offline: services.get(PlanOffline),
+    value: { id: 6, title: '', room: '' },
+    canStillSave: () => Promise.reject(new CoreRefusedError('gone', 'Gone')),
+  });
+  await again.beginWithOptions();
+  await vi.waitFor(() => expect(again).toMatchObject({ isLocked: true, value: { title: 'Too late' } }));
+  again.end();
   await form.begin({ value: { id: 6, title: '', room: '' } });
+  expect(form.isLocked).toBe(true);
+
+  isOver = false;
+  await form.begin({ value: { id: 6, title: '', room: '' } });
+  await vi.waitFor(() => expect(form.isLocked).toBe(false));
   expect(await form.save()).toBe(true);
   expect(world.plan.title).toBe('Too late');
 });

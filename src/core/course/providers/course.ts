@@ -158,8 +158,12 @@ export class CoreCourseProvider {
   ): Promise<CoreCourseModuleRecord> {
     const site = await this.sites.getSite(siteId);
 
+    const place = { cmid: moduleId };
+    const isMeant = ({ id }: CoreCourseModuleRecord): boolean => id === moduleId;
     try {
-      const { module } = await site.read('core_course_get_module', { cmid: moduleId }, preSets);
+      const { module } = await site.readOrFind('core_course_get_module', place, preSets, () =>
+        findModule(site, isMeant),
+      );
 
       return { ...module };
     } catch (error) {
@@ -169,9 +173,12 @@ export class CoreCourseProvider {
         courseId && preSets.emergencyCache !== false && !isRefusal(error)
           ? await this.getSections(courseId, false, false, site.getId(), { ...preSets, lastKnown }).catch(() => [])
           : [];
-      const module = sections.flatMap(({ modules }) => modules).find(({ id }) => id === moduleId);
+      const module = sections.flatMap(({ modules }) => modules).find(isMeant);
+      if (!module) {
+        throw error;
+      }
 
-      return module ?? findStored(site, ({ id }) => id === moduleId, preSets, error);
+      return module;
     }
   }
 
@@ -210,13 +217,12 @@ export class CoreCourseProvider {
     preSets: CoreSiteWSPreSets = {},
   ): Promise<CoreCourseModuleRecord> {
     const site = await this.sites.getSite(siteId);
-    try {
-      const { module } = await site.read('core_course_get_module_by_instance', { modname, instance }, preSets);
+    const place = { modname, instance };
+    const { module } = await site.readOrFind('core_course_get_module_by_instance', place, preSets, () =>
+      findModule(site, (candidate) => candidate.modname === modname && candidate.instance === instance),
+    );
 
-      return { ...module };
-    } catch (error) {
-      return findStored(site, (module) => module.modname === modname && module.instance === instance, preSets, error);
-    }
+    return { ...module };
   }
 
   /**
@@ -424,19 +430,16 @@ export class CoreCourseProvider {
   }
 }
 
-/** Looks for a module in the stored contents of its course. Rejects with the error when it isn't there. */
-function findStored(
+/** Looks for a module in the stored contents of its course. */
+async function findModule(
   site: CoreSite,
   isMeant: (module: CoreCourseModuleRecord) => boolean,
-  preSets: CoreSiteWSPreSets,
-  error: unknown,
-): Promise<CoreCourseModuleRecord> {
-  return site.findInStoredAnswers(
-    'core_course_get_contents',
-    ({ sections }) => sections.flatMap(({ modules = [] }) => modules).find(isMeant),
-    preSets,
-    error,
+): Promise<{ module: CoreCourseModuleRecord } | undefined> {
+  const module = await site.findInStoredAnswers('core_course_get_contents', ({ sections }) =>
+    sections.flatMap(({ modules = [] }) => modules).find(isMeant),
   );
+
+  return module && { module };
 }
 
 type Mark = CoreOfflineItem<CoreCourseOfflineCompletion>;

@@ -46,22 +46,19 @@ export class CoreUserProvider {
       }
     }
 
-    const { user } = await site
-      .read('core_user_get_profile', { userid: userId, courseid: courseId ?? 0 }, preSets)
-      .catch((error) =>
-        // A profile from another course will do, except for the user's roles there.
-        site.findInStoredAnswers(
-          'core_user_get_profile',
-          ({ user: known }) => (known?.id === userId ? { user: { ...known, roles: undefined } } : undefined),
-          preSets,
-          error,
-        ),
-      );
-    if (!user) {
-      return Promise.reject();
-    }
+    return this.readProfile(site, userId, courseId, preSets);
+  }
 
-    return { ...user, country: this.getCountryName(user.country) };
+  /** The same, where the name and the picture do at first, and without a connection. */
+  async getProfileOrName(
+    userId: number,
+    courseId?: number,
+    siteId?: string,
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<CoreUserRecord> {
+    const site = await this.sites.getSite(siteId);
+
+    return this.readProfile(site, userId, courseId, preSets, () => site.findPerson(userId));
   }
 
   /** Rejects with the code "userdeleted" or "notenrolledprofile" when the profile is not to be shown. */
@@ -133,6 +130,30 @@ export class CoreUserProvider {
   ): Promise<void> {
     const site = await this.sites.getSite(siteId);
     await site.call('core_user_update_preferences', { preferences, disablenotifications: disableNotifications });
+  }
+
+  private async readProfile(
+    site: CoreSite,
+    userId: number,
+    courseId: number | undefined,
+    preSets: CoreSiteWSPreSets,
+    findName?: () => Promise<CoreUserRecord | undefined>,
+  ): Promise<CoreUserRecord> {
+    const place = { userid: userId, courseid: courseId ?? 0 };
+    const { user } = await site.readOrFind('core_user_get_profile', place, preSets, async () => {
+      // A profile that was seen in another course will do, but for the roles there.
+      const stored = await site.findInStoredAnswers('core_user_get_profile', ({ user: known }) =>
+        known?.id === userId ? { ...known, roles: undefined } : undefined,
+      );
+      const known = stored ?? (await findName?.());
+
+      return known && { user: known };
+    });
+    if (!user) {
+      return Promise.reject();
+    }
+
+    return { ...user, country: this.getCountryName(user.country) };
   }
 
   /** In the language of the application. */

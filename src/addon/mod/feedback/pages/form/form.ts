@@ -111,9 +111,8 @@ export class AddonModFeedbackFormPage implements OnDestroy, OnInit {
     isQuiet: true,
     saved: (answer, { finish, page }) => (finish ? this.complete(!answer) : this.fetchFeedbackPageData(page)),
     describe: (path, theirs): string | undefined => this.describeAnswer(path, theirs),
-    canStillSave: async () => {
-      const { siteId } = this.content;
-      const { access } = await this.feedbacks.getFeedback(this.module.id, siteId, { getFromCache: false });
+    canStillSave: async ({ siteId, preSets }) => {
+      const { access } = await this.feedbacks.getFeedback(this.module.id, siteId, preSets);
 
       return access.isopen && access.cansubmit;
     },
