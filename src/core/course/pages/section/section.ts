@@ -170,7 +170,7 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
     if (this.contents.value) {
       void this.courses.visitCourse(this.course, this.siteId).catch(() => undefined);
     }
-    // What had to wait on the device goes out while the user reads.
+    // Work that had to wait is sent while the user reads.
     const result = await this.sync.sync(this.course.id).catch(() => undefined);
     result?.warnings.forEach((warning) => this.domUtils.showErrorModal(warning));
   }
