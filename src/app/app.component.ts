@@ -85,7 +85,7 @@ export class TarnelMobileApp implements OnInit {
 
     this.events.on(CoreEventsProvider.LOGOUT, () => {
       const closing = [this.navigator.closeAll(), this.navigator.setRoot('CoreLoginSitesPage', {}, { force: true })];
-      this.restart.waitFor(Promise.all(closing));
+      this.restart.waitForPages(Promise.all(closing));
     });
   }
 

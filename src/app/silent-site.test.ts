@@ -604,7 +604,7 @@ describe('what was just saved is seen within a second, and in no other state unt
     ) => {
       const place = server.world.getModules(modname).find((module) => module.name === name)!;
       const page = new CorePageVisibility();
-      page.set(true);
+      page.setShown(true);
       const services = createServices([
         { provide: Clipboard, useValue: {} },
         { provide: Device, useValue: {} },

@@ -39,7 +39,7 @@ export interface CoreSiteWSPreSets {
    * @param askedAt When the site was asked for it, by `performance.now()`; 0 when that was before this start of the
    * application.
    */
-  onStored?: (isCurrent: boolean, asked: number) => void;
+  onStored?: (isCurrent: boolean, askedAt: number) => void;
   /** Further parameters, such as a password, that must not be stored with the answer. */
   unstored?: object;
   /** How long to wait for the site, in milliseconds. */
@@ -90,7 +90,7 @@ export class CoreSiteCache {
   /** Requests that are under way, in the order in which they were sent. */
   private readonly calls = new Set<Call>();
   /** When the site was asked for each stored answer, by its id and `performance.now()`. */
-  private readonly asked = new Map<string, number>();
+  private readonly askedAt = new Map<string, number>();
 
   constructor(
     private readonly db: SQLiteDB,
@@ -104,9 +104,9 @@ export class CoreSiteCache {
     const cached = takesStored ? await this.find(id, preSets.updateFrequency) : undefined;
 
     if (cached && (cached.isCurrent || preSets.onNewer || preSets.lastKnown)) {
-      preSets.onStored?.(cached.isCurrent, this.asked.get(id) ?? 0);
+      preSets.onStored?.(cached.isCurrent, this.askedAt.get(id) ?? 0);
       if (preSets.onNewer && !cached.isCurrent) {
-        void this.renew(name, params, preSets, ask, JSON.stringify(cached.data));
+        void this.askForNewer(name, params, preSets, ask, JSON.stringify(cached.data));
       }
 
       return cached.data;
@@ -116,13 +116,13 @@ export class CoreSiteCache {
     // change its answer.
     const joined = takesStored ? this.findCall(id, preSets) : undefined;
     try {
-      return joined ? structuredClone(await joined.answer) : await this.start({ name, id, preSets }, ask);
+      return joined ? structuredClone(await joined.answer) : await this.startCall({ name, id, preSets }, ask);
     } catch (error) {
       const old = isOn(preSets.emergencyCache) && !isRefusal(error) ? await this.find(id) : undefined;
       if (!old) {
         throw error;
       }
-      preSets.onStored?.(false, this.asked.get(id) ?? 0);
+      preSets.onStored?.(false, this.askedAt.get(id) ?? 0);
 
       return old.data;
     }
@@ -244,7 +244,7 @@ export class CoreSiteCache {
     await this.db.updateRecordsWhere(WS_CACHE_TABLE.name, { expirationTime: 0 }, where, whereParams);
   }
 
-  private start(call: Call, ask: () => Promise<unknown>): Promise<unknown> {
+  private startCall(call: Call, ask: () => Promise<unknown>): Promise<unknown> {
     this.calls.add(call);
     call.answer = this.fetch(call, ask).finally(() => this.calls.delete(call));
 
@@ -253,7 +253,7 @@ export class CoreSiteCache {
 
   private async fetch(call: Call, ask: () => Promise<unknown>): Promise<unknown> {
     const { id, preSets } = call;
-    const asked = performance.now();
+    const askedAt = performance.now();
     const answer = await ask().catch(async (error) => {
       // Without a connection, a stored answer would show what the site now refuses to show. A wrong password is no such
       // refusal.
@@ -281,7 +281,7 @@ export class CoreSiteCache {
         expirationTime: call.isStale ? 0 : this.clock.now() + (preSets.updateFrequency ?? USUAL_FREQUENCY),
       })
       .then(
-        () => this.asked.set(id, asked),
+        () => this.askedAt.set(id, askedAt),
         // A full disk must not take away an answer that has arrived.
         () => undefined,
       );
@@ -289,7 +289,7 @@ export class CoreSiteCache {
     return answer;
   }
 
-  private async renew(
+  private async askForNewer(
     name: string,
     params: object,
     preSets: CoreSiteWSPreSets,

@@ -10,15 +10,15 @@ afterEach(() => vi.useRealTimers());
 it('neither a slow answer nor a new setting of the device changes what time it is at the site', () => {
   const clock = new CoreSiteClock();
   const start = Date.now();
-  clock.hear(start, start);
+  clock.adjustTo(start, start);
 
   // The site gave its answer half a minute ago.
   vi.advanceTimersByTime(40 * SECOND);
-  clock.hear(start + 10 * SECOND, start + 5 * SECOND);
+  clock.adjustTo(start + 10 * SECOND, start + 5 * SECOND);
   expect(clock.now()).toBe(start + 40 * SECOND);
 
   vi.setSystemTime(start + 3600 * SECOND);
-  clock.hear(start + 40 * SECOND, Date.now());
+  clock.adjustTo(start + 40 * SECOND, Date.now());
   expect(clock.now()).toBe(start + 40 * SECOND);
   expect(clock.toDevice(start)).toBe(start + 3540 * SECOND);
 });
@@ -44,10 +44,10 @@ it('a clock that was set back while the application was closed repeats no time',
   const corrected = vi.fn();
   const clock = new CoreSiteClock(3600 * SECOND, corrected);
   const lastAnswer = Date.now() - 60 * SECOND;
-  clock.notBefore(lastAnswer);
+  clock.ensureNotBefore(lastAnswer);
   expect(clock.now()).toBe(lastAnswer);
   expect(corrected).toHaveBeenCalledWith(60 * SECOND);
 
-  clock.notBefore(lastAnswer - SECOND);
+  clock.ensureNotBefore(lastAnswer - SECOND);
   expect(clock.now()).toBe(lastAnswer);
 });

@@ -33,7 +33,7 @@ export class CoreSiteClock {
    * Makes sure that the clock isn't earlier than something that has happened. The device's clock may have been set back
    * while the application was closed, and without a connection nothing else tells. In milliseconds.
    */
-  notBefore(time: number): void {
+  ensureNotBefore(time: number): void {
     const missing = time - this.now();
     if (missing > 0) {
       this.error -= missing;
@@ -56,7 +56,7 @@ export class CoreSiteClock {
    * @param askedAt When it was asked, by the device's clock. The answer was written at some moment between then and
    * now.
    */
-  hear(time: number, askedAt: number): void {
+  adjustTo(time: number, askedAt: number): void {
     this.origin = originNow();
     this.error = Math.min(Date.now() - time, Math.max(askedAt - time, this.error));
   }

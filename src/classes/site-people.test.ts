@@ -26,21 +26,21 @@ test.each([
   ['a course', { id: 5, fullname: 'Choir', courseimage: '/choir.png' }],
   ['an answer that is none', { id: '5', fullname: {}, userid: ['5'], profileimageurl: 7 }],
 ])('no name is learnt from %s, and none is shown there', async (_, record) => {
-  await people.follow([ines], 1);
+  await people.learnFrom([ines], 1);
   const answer = structuredClone({ rows: [record] });
-  await people.follow(answer, 2);
-  await people.follow(answer, 0);
+  await people.learnFrom(answer, 2);
+  await people.learnFrom(answer, 0);
   expect(answer).toEqual({ rows: [record] });
   expect(await people.find(5)).toEqual(ines);
   expect(tell).not.toHaveBeenCalled();
 });
 
 test.each([true, 'Done', null])('an answer without records, such as %s, is taken as it is', async (answer) => {
-  await expect(people.follow(answer, 1)).resolves.toBeUndefined();
+  await expect(people.learnFrom(answer, 1)).resolves.toBeUndefined();
 });
 
 test('who is first named without a picture has not changed when it comes', async () => {
-  await people.follow(
+  await people.learnFrom(
     [{ userid: 5, userfullname: ines.fullname }, ines, { userid: 5, userfullname: ines.fullname }],
     1,
   );
@@ -50,7 +50,7 @@ test('who is first named without a picture has not changed when it comes', async
 
 test('a site that writes a name in two ways does not keep the screens busy', async () => {
   for (let asked = 1; asked < 10; asked++) {
-    await people.follow([asked % 2 ? ines : { ...ines, fullname: 'Lopes, Inês' }], asked);
+    await people.learnFrom([asked % 2 ? ines : { ...ines, fullname: 'Lopes, Inês' }], asked);
   }
   await vi.waitFor(() => expect(tell).toHaveBeenCalledWith([5]));
   expect(tell).toHaveBeenCalledTimes(1);

@@ -19,7 +19,7 @@ export interface CoreSitePerson {
 
 interface KnownPerson extends CoreSitePerson {
   /** When the site was asked for the newest answer that names them, by `performance.now()`. */
-  asked: number;
+  askedAt: number;
   /** When this name or picture was first seen, if that was during this run of the application. */
   changed?: number;
 }
@@ -63,7 +63,7 @@ export class CoreSitePeople {
   /** @param onChanged Called with the users who have another name or picture, once the stored answers are changed. */
   constructor(
     private readonly db: SQLiteDB,
-    private readonly tell: (userIds: number[]) => void,
+    private readonly onChanged: (userIds: number[]) => void,
   ) {}
 
   /** Gives nothing when no answer has named the user yet. */
@@ -79,7 +79,7 @@ export class CoreSitePeople {
    *
    * @param askedAt When the site was asked for it, by `performance.now()`.
    */
-  async follow(answer: unknown, asked: number): Promise<void> {
+  async learnFrom(answer: unknown, askedAt: number): Promise<void> {
     const mentions = mentionsIn(answer);
     if (!mentions.length) {
       return;
@@ -92,11 +92,11 @@ export class CoreSitePeople {
       const old = known.get(mention.userId);
       const person = personOf(mention, old);
       if (old?.fullname === person.fullname && old.profileimageurl === person.profileimageurl) {
-        old.asked = Math.max(old.asked, asked);
-      } else if (old && asked < old.asked) {
+        old.askedAt = Math.max(old.askedAt, askedAt);
+      } else if (old && askedAt < old.askedAt) {
         rename(mention, { from: person, to: old });
-      } else if (!old?.changed || asked > old.changed + REST) {
-        known.set(person.id, { ...person, asked, changed: old && asked });
+      } else if (!old?.changed || askedAt > old.changed + REST) {
+        known.set(person.id, { ...person, askedAt, changed: old && askedAt });
         news.push(person);
         if (old) {
           changes.push({ from: old, to: person });
@@ -111,7 +111,7 @@ export class CoreSitePeople {
     this.known ??= this.db
       .getAllRecords<CoreSitePerson>(USERS_TABLE.name)
       .catch(() => [])
-      .then((rows) => new Map(rows.map((row) => [row.id, { ...row, asked: 0 }])));
+      .then((rows) => new Map(rows.map((row) => [row.id, { ...row, askedAt: 0 }])));
 
     return this.known;
   }
@@ -128,7 +128,7 @@ export class CoreSitePeople {
     } else {
       await Promise.all(changes.map((change) => this.renameStored(change)));
     }
-    this.tell(changes.map(({ to }) => to.id));
+    this.onChanged(changes.map(({ to }) => to.id));
   }
 
   /**

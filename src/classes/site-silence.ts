@@ -14,12 +14,12 @@ export class CoreSiteSilence {
   /** @param answersAgain Called with the first answer after a call that got none. */
   constructor(private readonly answersAgain: () => void = () => undefined) {}
 
-  get isOn(): boolean {
+  get isSilent(): boolean {
     return performance.now() < this.until;
   }
 
   /** Notes whether a call gets an answer. */
-  async follow<T>(call: Promise<T>): Promise<T> {
+  async watchCall<T>(call: Promise<T>): Promise<T> {
     try {
       const answer = await call;
       this.until = 0;

@@ -260,17 +260,20 @@ export class CoreSite {
     find: () => Promise<ServerAnswer<N> | undefined>,
   ): Promise<ServerAnswer<N>> {
     const { onNewer, ...strict } = preSets;
-    const found = onNewer && !(await this.cache.get(name, data)) ? await find() : undefined;
+    const takesOld = !!onNewer || !!preSets.lastKnown;
+    const found = takesOld && !(await this.cache.get(name, data)) ? await find() : undefined;
     if (found) {
       preSets.onStored?.(false, 0);
-      void this.readByName(name, data, strict).then(onNewer, (error) => isRefusal(error) && onNewer!());
+      if (onNewer) {
+        void this.readByName(name, data, strict).then(onNewer, (error) => isRefusal(error) && onNewer());
+      }
 
       return found;
     }
     try {
       return await this.readByName(name, data, preSets);
     } catch (error) {
-      const stored = isRefusal(error) ? undefined : await find();
+      const stored = isRefusal(error) || preSets.emergencyCache === false ? undefined : await find();
       if (!stored) {
         throw error;
       }
@@ -282,7 +285,7 @@ export class CoreSite {
 
   /** Whether the site hasn't answered lately. Then nobody should wait for it without need. */
   get isSilent(): boolean {
-    return this.silence.isOn;
+    return this.silence.isSilent;
   }
 
   /** Calls a function that changes something on the site. Neither is a stored answer used, nor is the answer stored. */
@@ -368,25 +371,22 @@ export class CoreSite {
   }
 
   /**
-   * Looks in the stored answers of another function for something that could not be read. Rejects with the error when
-   * the site has refused it, when the caller wants nothing old, and when nothing is found.
+   * Looks in all stored answers of a function.
    *
-   * @param find Gives what an answer has of it.
+   * @param find Gives what an answer has of the thing that is wanted.
    */
   async findInStoredAnswers<N extends ServerFunctionName, T>(
     name: N,
     find: (answer: ServerAnswer<N>) => T | undefined,
-    { emergencyCache }: CoreSiteWSPreSets,
-    error: unknown,
-  ): Promise<T> {
-    const answers = emergencyCache === false || isRefusal(error) ? [] : await this.getStoredAnswers(name);
-    for (const answer of answers) {
+  ): Promise<T | undefined> {
+    for (const answer of await this.getStoredAnswers(name)) {
       const found = find(answer);
       if (found) {
         return found;
       }
     }
-    throw error;
+
+    return undefined;
   }
 
   /** Stores an answer that has come together with others, as if it had been asked for alone. */
@@ -493,12 +493,12 @@ export class CoreSite {
     { timeout, callid, original }: CoreSiteCallOptions,
   ): Promise<unknown> {
     const { token } = this;
-    const asked = performance.now();
+    const askedAt = performance.now();
     try {
-      const answer = await this.silence.follow(
+      const answer = await this.silence.watchCall(
         this.services.ws.callByName(this.siteUrl, token, name, data, timeout, callid, original),
       );
-      await this.people.follow(answer, asked);
+      await this.people.learnFrom(answer, askedAt);
 
       return answer;
     } catch (error) {

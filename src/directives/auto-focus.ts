@@ -5,12 +5,12 @@ import { CoreNavController } from '@providers/nav/nav-controller';
 import { CorePageVisibility } from '@providers/nav/page-view';
 import { isCovered } from '@providers/nav/screen-lock';
 
-/** Longer than a page takes to arrive. */
+/** How long to wait for the page to arrive, in milliseconds. */
 const ARRIVAL = 450;
 const NEXT_TRY = 50;
 const FIELDS = 'input:not([type="hidden"]), textarea, select, [contenteditable="true"]';
 
-/** Gives a field the focus, and with it the keyboard, once its page stands still. */
+/** Moves the focus to a field, which also opens the keyboard, once the page has arrived. */
 @Directive({ selector: '[core-auto-focus]' })
 export class CoreAutoFocusDirective implements OnInit, OnDestroy {
   @Input({ alias: 'core-auto-focus', transform: flagOn }) coreAutoFocus: Flag = true;
@@ -23,7 +23,7 @@ export class CoreAutoFocusDirective implements OnInit, OnDestroy {
 
   ngOnInit(): void {
     if (this.coreAutoFocus) {
-      // What somebody types until then gets lost.
+      // What is typed before that would get lost.
       this.timer = setTimeout(() => this.focus(), this.page?.hasArrived ? 0 : ARRIVAL);
     } else {
       this.arrival?.unsubscribe();
@@ -40,7 +40,7 @@ export class CoreAutoFocusDirective implements OnInit, OnDestroy {
       return;
     }
     const focused = document.activeElement;
-    // Whoever is quicker than the page has chosen a field already.
+    // The user may have chosen another field already.
     if (!focused?.matches(FIELDS) || !this.element.closest('.ion-page')?.contains(focused)) {
       const field = this.element.matches(FIELDS) ? this.element : this.element.querySelector<HTMLElement>(FIELDS);
       // A list to choose from has its button inside, once it has built itself.

@@ -42,7 +42,7 @@ const CRON_TABLE: CoreDbTableSchema = {
 const MINUTE = 60000;
 const DEFAULT_INTERVAL = 60 * MINUTE;
 const SYNC_INTERVAL = 10 * MINUTE;
-/** The start belongs to the user. */
+/** How long the first task waits after the start, in milliseconds, so that it doesn't slow the first screen down. */
 const FIRST_RUN_DELAY = 10000;
 const RETRY_AFTER_FAILURE = 5 * MINUTE;
 /** A task that never ends must not keep the others waiting. */
@@ -60,7 +60,7 @@ export class CoreCronDelegate extends CoreDelegate<CoreCronHandler> {
   private readonly failedAt = new Map<string, number>();
   private timer?: ReturnType<typeof setTimeout>;
   private isWorking = false;
-  /** Since then the site takes the user's work again. What was done before may wait to be sent. */
+  /** Since when there has been a connection and a session. Work from before that time may be waiting to be sent. */
   private reachableSince = Date.now();
 
   constructor() {
@@ -68,7 +68,7 @@ export class CoreCronDelegate extends CoreDelegate<CoreCronHandler> {
     this.ready.catch(() => undefined);
     const goOn = (): void => {
       this.reachableSince = Date.now();
-      this.wake(FIRST_RUN_DELAY);
+      this.startTimer(FIRST_RUN_DELAY);
     };
     inject(Network).onConnect().subscribe(goOn);
     this.events.on(CoreEventsProvider.SESSION_RENEWED, goOn);
@@ -89,32 +89,34 @@ export class CoreCronDelegate extends CoreDelegate<CoreCronHandler> {
     }
   }
 
-  /** The user has limited offline work to Wi-Fi, and there is none. */
+  /** Whether offline work has to wait for Wi-Fi, because the user has chosen that. */
   async waitsForWifi(): Promise<boolean> {
     return this.app.isLimitedConnection() && !!(await this.config.get(CoreConstants.SETTINGS_SYNC_ONLY_ON_WIFI, false));
   }
 
   protected override enabledHandlersChanged(): void {
-    this.wake(FIRST_RUN_DELAY);
+    this.startTimer(FIRST_RUN_DELAY);
   }
 
-  /** Offline work goes out also while nobody is signed in. */
+  /** While nobody is signed in, only the tasks run that send offline work. */
   private getTasks(): CoreCronHandler[] {
     return this.sites.isLoggedIn()
       ? Object.values(this.getEnabledHandlers())
       : this.getRegisteredHandlers().filter(({ isSync }) => isSync);
   }
 
-  private wake(delay: number): void {
+  private startTimer(delay: number): void {
     clearTimeout(this.timer);
     if (this.getTasks().length) {
-      // Screens have nothing to refresh when a timer goes off.
-      this.zone.runOutsideAngular(() => (this.timer = setTimeout(() => this.zone.run(() => void this.work()), delay)));
+      // The timer runs outside of Angular's zone, because no screen has to change when it goes off.
+      this.zone.runOutsideAngular(
+        () => (this.timer = setTimeout(() => this.zone.run(() => void this.runDueTasks()), delay)),
+      );
     }
   }
 
-  /** Runs what is due, and comes back in a minute: devices stop long timers while they sleep. */
-  private async work(): Promise<void> {
+  /** Runs the tasks that are due, and again a minute later. Devices stop longer timers while they sleep. */
+  private async runDueTasks(): Promise<void> {
     if (this.isWorking) {
       return;
     }
@@ -132,7 +134,7 @@ export class CoreCronDelegate extends CoreDelegate<CoreCronHandler> {
       this.logger.warn('The background tasks could not be looked up', error);
     } finally {
       this.isWorking = false;
-      this.wake(MINUTE);
+      this.startTimer(MINUTE);
     }
   }
 
@@ -147,7 +149,7 @@ export class CoreCronDelegate extends CoreDelegate<CoreCronHandler> {
     await this.ready;
     const [row] = await this.db.getRecords<{ value: number }>(CRON_TABLE.name, { id: name });
     const now = Date.now();
-    // A clock that was wrong must not stop a task for years.
+    // A time in the future was written when the clock was wrong, and would stop the task for long.
     const last = (row?.value ?? 0) <= now ? (row?.value ?? 0) : 0;
 
     const failedAt = this.failedAt.get(name) ?? 0;
@@ -177,10 +179,10 @@ export class CoreCronDelegate extends CoreDelegate<CoreCronHandler> {
     clearTimeout(patience);
   }
 
-  /** The same task never runs twice at once for a site: who comes later waits for the first run to end. */
+  /** Runs a task, but never twice at once for the same site: a second call waits until the first run has ended. */
   private async run(task: CoreCronHandler, siteId?: string): Promise<void> {
     const { name } = task;
-    // A silent site keeps nobody from sending what belongs to another.
+    // Runs for different sites don't wait for one another, because one of the sites may be silent.
     const key = [name, siteId].join(' ').trim();
     while (this.running.has(key)) {
       await this.running.get(key)!.catch(() => undefined);

@@ -8,8 +8,8 @@ import { CoreNavigatorProvider } from './nav/navigator';
 
 it('keeps a link that starts the application until the start page has decided where that opens', async () => {
   const changes = new Subject<void>();
-  const getPage = vi.fn((): { name: string } | undefined => undefined);
-  const services = createServices([{ provide: CoreNavigatorProvider, useValue: { changes, getPage } }]);
+  const getRootPage = vi.fn((): { name: string } | undefined => undefined);
+  const services = createServices([{ provide: CoreNavigatorProvider, useValue: { changes, getRootPage } }]);
   const open = vi.fn(async () => undefined);
   const links = services.get(CoreCustomURLSchemesProvider);
   links.register('open', open);
@@ -19,7 +19,7 @@ it('keeps a link that starts the application until the start page has decided wh
   for (const name of [undefined, 'CoreLoginInitPage', 'CoreMainMenuPage']) {
     await new Promise((resolve) => setTimeout(resolve));
     expect(open).not.toHaveBeenCalled();
-    getPage.mockReturnValue(name ? { name } : undefined);
+    getRootPage.mockReturnValue(name ? { name } : undefined);
     changes.next();
   }
   await opening;

@@ -53,7 +53,7 @@ export class CoreCustomURLSchemesProvider {
     await firstValueFrom(
       this.navigator.changes.pipe(
         startWith(undefined),
-        filter(() => ![undefined, 'CoreLoginInitPage'].includes(this.navigator.getPage()?.name)),
+        filter(() => ![undefined, 'CoreLoginInitPage'].includes(this.navigator.getRootPage()?.name)),
       ),
     );
   }

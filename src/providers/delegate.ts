@@ -14,7 +14,7 @@ export interface CoreDelegateHandler {
   name: string;
   /** Whether the handler can be used on the site that is being opened; a handler without it always can. */
   isEnabled?(site: CoreSite): boolean | Promise<boolean>;
-  /** Of a site's handler: leaves to the application what it has itself. */
+  /** A handler from a site's plugin that is only used when the application has none of its own. */
   isStandIn?: boolean;
 }
 
@@ -65,7 +65,7 @@ export abstract class CoreDelegate<Handler extends CoreDelegateHandler = CoreDel
 
       this.updating = updating.then(async () => {
         const isEnabled = await check;
-        // An evaluation that has begun since then knows this handler.
+        // A later evaluation includes this handler.
         if (evaluation === this.evaluation && this.handlers.get(handler.name) === handler) {
           this.setEnabled(handler, isEnabled);
         }
@@ -101,7 +101,7 @@ export abstract class CoreDelegate<Handler extends CoreDelegateHandler = CoreDel
     const site = this.sites.getCurrentSite()!;
 
     this.updating = (async () => {
-      // Most can always be used, and with fifty plugins each question would delay the first screen.
+      // Most handlers have no `isEnabled`. Asking each of fifty plugins would delay the first screen.
       const refused = new Set<Handler>();
       const ask = (handlers: Handler[]): Promise<unknown> =>
         Promise.all(
@@ -115,7 +115,7 @@ export abstract class CoreDelegate<Handler extends CoreDelegateHandler = CoreDel
       await Promise.all([asked, ask(ofSite)]);
 
       if (evaluation === this.evaluation) {
-        // A site may replace what the application has itself.
+        // A handler of the site replaces the application's own one, unless it is a stand-in.
         this.enabled = new Map(
           [...ofSite.filter(({ isStandIn }) => isStandIn), ...own, ...ofSite.filter(({ isStandIn }) => !isStandIn)]
             .filter((handler) => !refused.has(handler))
@@ -148,7 +148,10 @@ export abstract class CoreDelegate<Handler extends CoreDelegateHandler = CoreDel
     // Delegates that show their handlers publish them here.
   }
 
-  /** What features have declared is made when it is first asked for: by then it can inject whatever it needs. */
+  /**
+   * The handlers of the features. They are made when they are first asked for, because only then can they inject
+   * everything they need.
+   */
   private get handlers(): Map<string, Handler> {
     if (!this.registered) {
       this.registered = new Map();

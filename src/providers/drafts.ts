@@ -4,6 +4,7 @@ import type { FileEntry } from '@awesome-cordova-plugins/file/ngx';
 import { CoreEventsProvider } from './events';
 import { lazyService } from './features';
 import { CoreFileProvider } from './file';
+import { CoreInitDelegate } from './init';
 import { CoreSitesProvider, type CoreSiteTableSchema } from './sites';
 
 export const DRAFTS_TABLE: CoreSiteTableSchema = {
@@ -15,12 +16,12 @@ export const DRAFTS_TABLE: CoreSiteTableSchema = {
   ],
 };
 
-/** By then the user has long given up the form. In milliseconds. */
+/** How long a draft is kept, in milliseconds. */
 const LIFETIME = 30 * 24 * 60 * 60 * 1000;
 
 /**
- * Keeps what stands in open forms, so that it is still there after a reload and when the system has ended the
- * application. `CoreFormDraft` does so for a part of a form.
+ * Keeps what was typed into open forms, so that it survives a reload and the end of the application. `CoreFormDraft`
+ * uses this for a part of a form.
  */
 @Injectable({ providedIn: 'root' })
 export class CoreDraftsProvider {
@@ -30,11 +31,19 @@ export class CoreDraftsProvider {
   constructor() {
     this.sites.registerSiteTableSchemas([DRAFTS_TABLE]);
     const events = inject(CoreEventsProvider);
+    const init = inject(CoreInitDelegate);
     events.on(CoreEventsProvider.SITE_DELETED, ({ siteId }) => {
       void this.file.removeDir(asideFolder(siteId)).catch(() => undefined);
     });
     const getOldDrafts = lazyService(() => import('./offline/old-drafts').then((m) => m.CoreOldDrafts));
-    events.on(CoreEventsProvider.LOGIN, ({ siteId }) => void getOldDrafts().then((drafts) => drafts.show(siteId)));
+    events.on(
+      CoreEventsProvider.LOGIN,
+      ({ siteId }) =>
+        void init
+          .firstScreen()
+          .then(getOldDrafts)
+          .then((drafts) => drafts.show(siteId)),
+    );
   }
 
   async get<T>(siteId: string, id: string): Promise<T | undefined> {
@@ -46,7 +55,7 @@ export class CoreDraftsProvider {
     return row && JSON.parse(row.data);
   }
 
-  /** @param data Nothing when there is no more need to keep it. */
+  /** @param data Nothing to delete the draft. */
   async set(siteId: string, id: string, data?: unknown): Promise<void> {
     const site = await this.sites.getSite(siteId);
     const db = site.getDb();
@@ -56,26 +65,28 @@ export class CoreDraftsProvider {
       : db.insertRecord(DRAFTS_TABLE.name, { id, data: JSON.stringify(data), timemodified: site.now() }));
   }
 
-  /** Where the copy of a file goes that the user has chosen for a form. No two of them get in each other's way. */
+  /**
+   * Gives a new folder for the copy of a file that the user has chosen, so that files with the same name don't collide.
+   */
   getFolderForChosen(siteId = this.sites.getCurrentSiteId()): string {
     return `${CHOSEN}/${siteId}/${crypto.randomUUID()}`;
   }
 
-  /** Every start empties the temporary folder. What was chosen for forms is put aside before, for a while. */
+  /** Moves the files chosen for forms out of the temporary folder, which is emptied at every start. */
   async saveChosenFiles(): Promise<void> {
     for (const siteId of await this.sites.getSitesIds()) {
       await this.removeForgotten(siteId).catch(() => undefined);
       for (const { name } of await this.list(`${CHOSEN}/${siteId}`)) {
         const folder = `${CHOSEN}/${siteId}/${name}`;
         if ((await this.list(folder)).length) {
-          // One that can't be moved costs the others nothing.
+          // If a file can't be moved, the others still are.
           await this.file.moveDir(folder, `${asideFolder(siteId)}/${name}`).catch(() => undefined);
         }
       }
     }
   }
 
-  /** Those of the chosen files that are still there, by their paths. They lie in the temporary folder again. */
+  /** Moves chosen files back into the temporary folder, and gives those that still exist. */
   async restoreChosenFiles(siteId: string, paths: string[]): Promise<FileEntry[]> {
     const entries = await Promise.all(
       paths.map((path) =>
@@ -106,7 +117,7 @@ export class CoreDraftsProvider {
 
 const CHOSEN = `${CoreFileProvider.TMPFOLDER}/chosen`;
 
-/** Not among the site's other files, which may be deleted to free space. */
+/** The folder is outside of the site's other files, which may be deleted to free space. */
 function asideFolder(siteId: string): string {
   return `drafts/${siteId}`;
 }

@@ -24,13 +24,13 @@ export class CoreEventsProvider {
   static readonly LOGOUT = 'logout' as CoreSiteEvent;
   static readonly SITE_UPDATED = 'site_updated' as CoreSiteEvent;
   static readonly SITE_DELETED = 'site_deleted' as CoreSiteEvent;
-  /** It has answered, after a call that got no answer. */
+  /** The site has answered after a call that got no answer. */
   static readonly SITE_ANSWERS_AGAIN = 'site_answers_again' as CoreSiteEvent;
-  /** It has changed something for the user. */
+  /** The site has carried out a call that changes something for the user. */
   static readonly SITE_HAS_TAKEN = 'site_has_taken' as CoreSiteEvent;
   static readonly SITE_STORAGE_DELETED = 'site_storage_deleted' as CoreSiteEvent;
   static readonly SITE_PLUGINS_LOADED = 'site_plugins_loaded' as CoreSiteEvent;
-  /** Here for those who can't wait for the code of the courses. */
+  /** The event is declared here for services that must not load the code of the courses. */
   static readonly MY_COURSES_CHANGED = 'courses_my_courses_changed' as CoreSiteEvent<{ added: CoreCourseRecord[] }>;
   /** The account has to sign in again; the error says why. */
   static readonly SESSION_EXPIRED = 'session_expired' as CoreSiteEvent<{ error: CoreWSError }>;
@@ -45,11 +45,11 @@ export class CoreEventsProvider {
     { config?: CoreSitePublicConfigRecord; siteId?: string },
     [data: { config?: CoreSitePublicConfigRecord }, siteId?: string]
   >;
-  /** These have another name or picture than the device knew. What is stored has it by now. */
+  /** Some users have another name or picture than the device knew. The stored answers are changed already. */
   static readonly USERS_CHANGED = 'users_changed' as CoreSiteEvent<{ userIds: number[] }>;
   /**
-   * A screen that the user has refreshed now shows what the site has. The parts of its page hear of the wish before, by
-   * `CorePageVisibility.refreshed`.
+   * The user has refreshed a screen, and it now shows what the site has. Before that, `CorePageVisibility.refreshed`
+   * tells the parts of the page.
    */
   static readonly REFRESHED = 'refreshed' as CoreSiteEvent;
   static readonly LANGUAGE_CHANGED = 'language_changed' as CoreEvent<string>;
@@ -82,7 +82,7 @@ export class CoreEventsProvider {
     return { off: () => list.delete(registration) };
   }
 
-  /** Spares the work for events that nobody wants to know of. */
+  /** Whether anybody listens to an event, for those who can save themselves the work. */
   hasObservers(name: CoreEvent<any, any>): boolean {
     return !!this.registrations.get(name)?.size;
   }
@@ -94,7 +94,7 @@ export class CoreEventsProvider {
 
     const registrations = this.registrations.get(name) ?? new Set();
 
-    // An observer may register others, which wait for the next event, and release others, which hear nothing more.
+    // Observers may add others, which only hear the next event, and remove others, which hear nothing any more.
     for (const registration of Array.from(registrations)) {
       const { callback, siteId: wanted } = registration;
       if (registrations.has(registration) && (!wanted || wanted === siteId)) {

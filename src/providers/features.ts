@@ -21,7 +21,7 @@ type OneOrMore<T> = T | T[];
 type Declared<Handler> = OneOrMore<Handler> | (() => OneOrMore<Handler>);
 
 /**
- * What a feature brings into the application. It is read at every start, so it only names things: what they do is
+ * What a feature adds to the application. The record is read at every start, so it only names things; their code is
  * imported when it is needed.
  */
 export interface CoreFeature {
@@ -33,15 +33,15 @@ export interface CoreFeature {
   offline?: Record<string, CoreSyncLoader>;
   /** By the name of a learning package's `API`: the service that takes what the package says there. */
   packageResults?: Record<string, () => Promise<Type<CorePackageResultsTaker>>>;
-  /** Services that stand in for others. */
+  /** Services that replace others. */
   providers?: Provider[];
   /** Runs at every start, before the first screen; it may `inject` services. */
   start?(): void;
 }
 
 /**
- * A service whose code comes when it is first asked for. Called where `inject` can be, such as in the function that makes
- * a handler.
+ * Gives a service whose code is only loaded when it is first needed. It has to be called where `inject` can be, such as
+ * in the function that makes a handler.
  */
 export function lazyService<T>(load: () => Promise<Type<T>>): () => Promise<T> {
   const injector = inject(Injector);
@@ -51,7 +51,7 @@ export function lazyService<T>(load: () => Promise<Type<T>>): () => Promise<T> {
     (service ??= load()
       .then((type) => injector.get(type))
       .catch((error) => {
-        // Its code may come with the next connection.
+        // The code may be loaded with the next connection.
         service = undefined;
         throw error;
       }));
@@ -70,7 +70,7 @@ export class CoreFeaturesProvider {
     features.forEach((feature) => runInInjectionContext(this.injector, () => feature.start?.()));
   }
 
-  /** Nothing when no feature knows the component any more. */
+  /** Gives nothing when no feature has this component any more. */
   getSyncLoader(component: string): CoreSyncLoader | undefined {
     return this.features.find(({ offline = {} }) => component in offline)?.offline![component];
   }

@@ -14,10 +14,12 @@ import { CoreMimetypeUtilsProvider } from './utils/mimetype';
 
 const NOTICE_MS = 8000;
 
-/** Rules about single files that screens share. */
+/** Helps screens to download and open single files. */
 @Injectable({ providedIn: 'root' })
 export class CoreFileHelperProvider {
-  /** How long a site may say nothing while somebody waits for a file, in milliseconds. Some are slow to begin. */
+  /**
+   * How long to wait for a silent site while somebody waits for a file, in milliseconds. Some sites take long to begin.
+   */
   static patience = 30000;
 
   private readonly domUtils = inject(CoreDomUtilsProvider);
@@ -34,10 +36,10 @@ export class CoreFileHelperProvider {
   }
 
   /**
-   * Opens a file of the site outside the application, from its stored copy; without one it is downloaded first. The
-   * caller has asked the user before.
+   * Opens a file of the site in another program, from its stored copy. Without a copy the file is downloaded first; the
+   * caller has asked the user about that.
    *
-   * @param mayOpen Throws when the user has gone on meanwhile.
+   * @param mayOpen Throws when the user has done something else meanwhile.
    */
   async downloadAndOpenFile(
     file: CoreSiteFile,
@@ -55,14 +57,14 @@ export class CoreFileHelperProvider {
     const { path, mimetype } = record;
     mayOpen?.();
     if ((timemodified ?? 0) > (record.timemodified ?? 0)) {
-      // Whoever marks a task must not take the first attempt for the last.
+      // A teacher who grades a submission has to know that this may be an older version.
       this.domUtils.showToast('core.olderfile', true, NOTICE_MS, '', false);
     }
 
     await this.openFile(path, file.mimetype ?? mimetype ?? undefined);
   }
 
-  /** Nobody is kept waiting for a silent site. The download goes on all the same. */
+  /** Waits for a download, but not for a silent site. The download then continues in the background. */
   private async download(
     { fileurl: url = '', timemodified, isexternalfile }: CoreSiteFile,
     component: string | undefined,
@@ -75,7 +77,7 @@ export class CoreFileHelperProvider {
     let isSilent = false;
     const giveUp = async (): Promise<void> => {
       isSilent = true;
-      // From now on it needs nobody who waits.
+      // In the queue the download continues without anybody who waits for it.
       await this.filepool.addToQueueByUrl(siteId, url, component, componentId, options).catch(() => undefined);
       waiting.abort();
     };

@@ -55,11 +55,11 @@ const DAY = 24 * 3600000;
 /** Up to these sizes a file is downloaded without asking. */
 const BACKGROUND_LIMITED = 2 * MEGABYTE;
 const BACKGROUND_UNLIMITED = 20 * MEGABYTE;
-/** How long a download has to end by itself, in milliseconds. */
+/** How long an aborted download may take to end by itself, in milliseconds. */
 const ENDING_MS = 1000;
-/** What is shown again after this time is compared with the site's. */
+/** After this time, the site is asked for a newer version of a file that is shown. In milliseconds. */
 const RECHECK_MS = DAY;
-/** By how much the site's clock may be corrected between two answers, in milliseconds. */
+/** How far the device's idea of the site's time may be off, in milliseconds. */
 const TOLERANCE = 5000;
 
 /** How many files are deleted and forgotten at a time. */
@@ -96,7 +96,7 @@ export class CoreFilepoolProvider {
 
   constructor() {
     this.sites.registerSiteTableSchemas([FILES_TABLE, LINKS_TABLE, PACKAGES_TABLE]);
-    this.queue.use((job, onProgress) => this.singleDownload.run(job, onProgress));
+    this.queue.setDownloader((job, onProgress) => this.singleDownload.run(job, onProgress));
     inject(CoreCronDelegate).registerHandler({
       name: 'CoreFilepoolParts',
       interval: DAY,
@@ -106,7 +106,7 @@ export class CoreFilepoolProvider {
     this.events.on(CoreEventsProvider.SITE_DELETED, ({ siteId }) => void this.forgetSite(siteId));
   }
 
-  /** Goes on with the downloads that the end of the application has interrupted. */
+  /** Continues the downloads that were interrupted when the application was closed. */
   resumeDownloads(): Promise<void> {
     return this.queue.resume();
   }
@@ -131,7 +131,7 @@ export class CoreFilepoolProvider {
     return fileEventName(pool.siteId, id);
   }
 
-  /** Resolves when the file stands in the queue. The queue outlives a restart. */
+  /** Puts a file into the queue, which also survives a restart. Resolves when it is in there. */
   async addToQueueByUrl(
     siteId: string,
     fileUrl: string,
@@ -164,10 +164,10 @@ export class CoreFilepoolProvider {
   ): Promise<string> {
     const wishes = { ...options, timemodified, onProgress, filePath, revision: version };
 
-    return this.wanted.get(siteId, fileUrl, component, componentId, wishes, ignoreStale);
+    return this.wanted.download(siteId, fileUrl, component, componentId, wishes, ignoreStale);
   }
 
-  /** The same with its wishes by name. */
+  /** Does the same as `downloadUrl`, with named options. */
   downloadFile(
     siteId: string,
     fileUrl: string,
@@ -175,14 +175,15 @@ export class CoreFilepoolProvider {
     componentId?: CoreComponentId,
     options: CoreFileDownloadOptions = {},
   ): Promise<string> {
-    return this.wanted.get(siteId, fileUrl, component, componentId, options);
+    return this.wanted.download(siteId, fileUrl, component, componentId, options);
   }
 
   /**
-   * Address to show a file from: the stored copy's, or one that the web view loads online. It never rejects.
+   * Gives an address from which a file can be shown: that of the stored copy, or one that the web view loads from the
+   * site. It never rejects.
    *
-   * @param checkSize Stores a copy in the background only when it is small enough for that.
-   * @param downloadUnknown Stores one too when its size is not known.
+   * @param checkSize Stores a copy in the background only when the file is small enough for that.
+   * @param downloadUnknown Stores a copy also when the size isn't known.
    */
   async getSrcByUrl(
     siteId: string,
@@ -198,7 +199,7 @@ export class CoreFilepoolProvider {
       const { pool, ...file } = await this.pools.find(siteId, fileUrl);
       site = pool.site;
       const record = await this.shown.find(pool, file.id);
-      // A time that is still to come was written by a clock that was wrong.
+      // A time in the future was written when the clock was wrong.
       const age = record ? site.now() - record.downloadTime : NaN;
       const isFresh = record && isCurrent(record, { timemodified }) && age >= -TOLERANCE && age < RECHECK_MS;
 
@@ -259,14 +260,17 @@ export class CoreFilepoolProvider {
     return (await this.pools.open(siteId)).records.getOwned(linkOf(component, componentId)!);
   }
 
-  /** Bytes that the files of an owner take up. */
+  /** Gives the size of an owner's files in bytes. */
   async getFilesSizeByComponent(siteId: string, component: string, componentId?: CoreComponentId): Promise<number> {
     const { componentId: id } = linkOf(component, componentId)!;
 
     return (await this.getFilesSizesByComponent(siteId, component)).get(id) ?? 0;
   }
 
-  /** The same for every owner of a component, by component id. What broken downloads have brought counts too. */
+  /**
+   * Gives the sizes for every owner of a component, by component id. What interrupted downloads have stored counts,
+   * too.
+   */
   async getFilesSizesByComponent(siteId: string, component: string): Promise<Map<string, number>> {
     const { records, siteId: id } = await this.pools.open(siteId);
     const [sizes, parts] = await Promise.all([records.getOwnedSizes(component), this.singleDownload.getParts(id)]);
@@ -292,7 +296,7 @@ export class CoreFilepoolProvider {
     await this.removeFiles(pool, [await this.getFileRecordByUrl(siteId, fileUrl)]);
   }
 
-  /** Deletes what only this owner uses; copies that others use too stay theirs. */
+  /** Deletes the files that only this owner uses. The others stay, and belong to their other owners. */
   async removeFilesByComponent(siteId: string, component: string, componentId?: CoreComponentId): Promise<void> {
     const pool = await this.pools.open(siteId);
     const link = linkOf(component, componentId)!;
@@ -304,7 +308,7 @@ export class CoreFilepoolProvider {
     );
     const shared = await this.removeUnshared(pool, await pool.records.getOwned(link), link);
     await pool.records.unlink(link);
-    // Their other owners may have been deleted at the same time.
+    // Their other owners may have been deleted at the same time, so they are checked once more.
     await this.removeUnshared(pool, shared, link);
   }
 
@@ -315,16 +319,16 @@ export class CoreFilepoolProvider {
     await this.singleDownload.removeParts(pool.siteId, [...(await this.singleDownload.getParts(pool.siteId)).keys()]);
     const stored = await pool.records.getAll();
     await pool.records.clear();
-    // What can't be deleted with its folder is tried alone, and stays known when that fails too.
+    // Files that are still there are deleted one by one. Those that can't be deleted keep their records.
     await pool.site.deleteFolder().catch(() => undefined);
     await this.forgetFiles(pool, stored);
   }
 
   /**
-   * Stores the pictures and fonts that a style sheet names, and leads its stored copy to theirs, so that it looks the
-   * same without a connection.
+   * Stores the pictures and fonts that a style sheet names, and puts the addresses of their copies into the stored
+   * style sheet, so that it looks the same without a connection.
    *
-   * @returns The style sheet as it is stored now.
+   * @returns The changed style sheet.
    */
   async treatCSSCode(
     siteId: string,
@@ -358,7 +362,7 @@ export class CoreFilepoolProvider {
     return (await this.getPackageData(siteId, component, componentId))?.status ?? CoreConstants.NOT_DOWNLOADED;
   }
 
-  /** Nothing when the package was never downloaded. */
+  /** Gives nothing when the package was never downloaded. */
   getPackageData(
     siteId: string,
     component: string,
@@ -367,17 +371,17 @@ export class CoreFilepoolProvider {
     return this.packages.get(siteId, linkOf(component, componentId)!);
   }
 
-  /** Every package that the site knows of, for lists that show hundreds of statuses at once. */
+  /** Gives all packages of a site at once, for lists that show hundreds of statuses. */
   getPackages(siteId: string): Promise<CoreFilepoolPackageRecord[]> {
     return this.packages.getAll(siteId);
   }
 
-  /** Leaves a package that the end of the connection has kept from being downloaded among those that are interrupted. */
+  /** Marks a package as interrupted, because its download failed without a connection. It is continued later. */
   interruptPackage(siteId: string, component: string, componentId?: CoreComponentId): Promise<void> {
     return this.packages.interrupt(siteId, linkOf(component, componentId)!);
   }
 
-  /** Packages whose download was interrupted. Whoever knows them can go on with them. */
+  /** Gives the packages whose download was interrupted, for those who can continue it. */
   getInterruptedPackages(siteId: string): Promise<CoreFilepoolPackageRecord[]> {
     return this.packages.getInterrupted(siteId);
   }
@@ -393,7 +397,7 @@ export class CoreFilepoolProvider {
     return this.packages.store(siteId, linkOf(component, componentId)!, status, extra);
   }
 
-  /** After a download that failed or was cancelled: the status that the package had before. */
+  /** Gives a package back the status that it had before its download failed or was cancelled. */
   setPackagePreviousStatus(
     siteId: string,
     component: string,
@@ -402,7 +406,7 @@ export class CoreFilepoolProvider {
     return this.packages.restore(siteId, linkOf(component, componentId)!);
   }
 
-  /** Every package of the site goes back to not downloaded. */
+  /** Marks all packages of a site as not downloaded. */
   clearAllPackagesStatus(siteId: string): Promise<void> {
     return this.packages.clear(siteId);
   }
@@ -415,13 +419,15 @@ export class CoreFilepoolProvider {
     componentId?: CoreComponentId,
     options: CoreOwnerDownloadOptions = {},
   ): Promise<void> {
-    return this.wanted.getAll(siteId, files, component, componentId, options);
+    return this.wanted.downloadAll(siteId, files, component, componentId, options);
   }
 
   /**
-   * Keeps the status of a package while it is downloaded: a download that fails or is ended leaves it as it was.
+   * Runs the download of a package and updates its status. After a download that fails or is ended, the package has its
+   * earlier status.
    *
-   * @param download A text that it gives is kept with the package. It passes the signal on to what it downloads.
+   * @param download Does the download, and passes the signal on to everything that it fetches. If it resolves with a
+   * text, that is stored with the package.
    */
   async downloadPackage(
     siteId: string,
@@ -441,10 +447,10 @@ export class CoreFilepoolProvider {
   }
 
   /**
-   * Ends downloads of packages, also those that the end of the application has interrupted, and resolves when nothing of
-   * them arrives any more.
+   * Ends downloads of packages, also interrupted ones. Resolves when nothing of them arrives any more.
    *
-   * @param component All packages of the site unless given, and its single files.
+   * @param component Only packages of this component. Without it all packages of the site end, and the downloads of
+   * single files.
    */
   async endPackageDownloads(siteId: string, component?: string, componentIds?: CoreComponentId[]): Promise<void> {
     const ids = componentIds && new Set(componentIds.map(String));
@@ -458,22 +464,24 @@ export class CoreFilepoolProvider {
     }
   }
 
-  /** Gives stored names that lack it the extension of their file. */
+  /** Adds the missing extensions to the names of stored files. */
   fillMissingExtensionInFiles(siteId: string): Promise<void> {
     return this.earlierFiles.fillMissingExtensions(siteId);
   }
 
-  /** The previous generation of the application has left its records in the tables of the pool. */
+  /** Takes over the files whose records the previous generation of the application has left in these tables. */
   takeOverEarlierFiles(siteId: string): Promise<void> {
     return this.earlierFiles.takeOver(siteId);
   }
 
-  /** Names of queued files are made when the files are there, so none of them lacks anything. */
+  /**
+   * Does nothing for the queue but continue it: the names of its files are only made when they have been downloaded.
+   */
   async treatExtensionInQueue(): Promise<void> {
     await this.queue.resume();
   }
 
-  /** What broken downloads have left behind takes up space and shows nowhere. */
+  /** Removes what interrupted downloads have stored long ago. It takes up space and isn't shown anywhere. */
   async removeOldParts(): Promise<void> {
     for (const siteId of await this.sites.getSitesIds()) {
       await this.singleDownload
@@ -486,7 +494,7 @@ export class CoreFilepoolProvider {
     { siteId, component, componentId, controller: { signal } }: PackageDownload,
     download: (signal: AbortSignal) => Promise<unknown>,
   ): Promise<void> {
-    // What it waits for may be a site that says nothing.
+    // The download may be waiting for a silent site, which doesn't notice the signal.
     const givesUp = new Promise<never>((_, reject) =>
       signal.addEventListener('abort', () => setTimeout(() => reject(new CoreCanceledError()), ENDING_MS)),
     );
@@ -510,10 +518,10 @@ export class CoreFilepoolProvider {
   }
 
   /**
-   * Deletes what only this owner uses. Whatever ends the application in between, what is still there is known and can be
-   * deleted.
+   * Deletes the files that only this owner uses, a few at a time. If the application ends meanwhile, the rest still has
+   * its records and can be deleted later.
    *
-   * @returns What others use too.
+   * @returns The files that others use, too.
    */
   private async removeUnshared(
     pool: Pool,
@@ -535,13 +543,13 @@ export class CoreFilepoolProvider {
     return shared;
   }
 
-  /** @param links Of what can't be deleted: it is still there and goes on belonging to them. */
+  /** @param links The owners that a file keeps when it can't be deleted. */
   private async removeFiles(pool: Pool, records: CoreFilepoolFileRecord[], links: CoreFileLink[] = []): Promise<void> {
     await pool.records.delete(records.map(({ fileId }) => fileId));
     await this.forgetFiles(pool, records, links);
   }
 
-  /** What the database has forgotten goes too. */
+  /** Deletes files whose records are gone. A file that can't be deleted gets its record back. */
   private async forgetFiles(pool: Pool, records: CoreFilepoolFileRecord[], links: CoreFileLink[] = []): Promise<void> {
     const deleted: string[] = [];
     let failure: unknown;
@@ -565,7 +573,7 @@ export class CoreFilepoolProvider {
     }
   }
 
-  /** What was still being written when the account was deleted must not stay behind. */
+  /** Deletes what was still being written when the account was deleted. */
   private async forgetSite(siteId: string): Promise<void> {
     await this.queue.cancelSite(siteId);
     await this.file.removeDir(CoreSite.folderPath(siteId)).catch(() => undefined);

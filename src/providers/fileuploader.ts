@@ -12,42 +12,42 @@ export interface CoreFileUploadOptions {
   /** How much of all files has been sent, in bytes. */
   onProgress?(loaded: number, total: number): void;
   signal?: AbortSignal;
-  /** An answer may get lost on the way: by this id the site knows a file that its area holds already. */
+  /** Identifies the upload, so that a repeated one isn't stored twice when an answer was lost. */
   uploadid?: string;
-  /** Before each further try, in milliseconds. */
+  /** The pauses before further attempts, in milliseconds. */
   pauses?: number[];
 }
 
-/** How far an attachment list has come on its way to the site. */
+/** The state of uploading a list of files. */
 export interface CoreUploadArea {
   itemid: number;
-  /** The site, and the files that lay there before. */
+  /** The site, and the files that were there before. */
   key: string;
-  /** The files that may lie there by now, by path, and whether each of them is known to. */
+  /** The files that may have been uploaded, by path, and whether that is certain. */
   tried: Record<string, boolean>;
 }
 
-/** Remembers the area of a list between two tries. */
+/** Remembers the state of an upload between two attempts. */
 export interface CoreUploadMemory {
   get(): CoreUploadArea | undefined;
   set(area?: CoreUploadArea): unknown;
 }
 
-/** A short gap in the connection doesn't end an upload. The pauses are in milliseconds. */
+/** The pauses before further attempts, in milliseconds, so that a short gap in the connection doesn't end an upload. */
 const PAUSES = [1000, 4000, 15000];
 /** In bytes. */
 const PART = 4194304;
 
-/** Sends the attachment lists of forms, and tidies up after them. */
+/** Uploads the files of forms, and deletes temporary copies of them. */
 @Injectable({ providedIn: 'root' })
 export class CoreFileUploaderProvider {
   private readonly file = inject(CoreFileProvider);
   private readonly sites = inject(CoreSitesProvider);
   private readonly translate = inject(CoreTranslateProvider);
-  /** By the list that belongs into the area. */
+  /** Unfinished uploads, by their lists. */
   private readonly unfinished = new WeakMap<CoreAttachment[], CoreUploadArea>();
 
-  /** Deletes the copies of the files that the user chose during this edit. Nobody waits for it. */
+  /** Deletes the temporary copies of files that the user has chosen. This goes on in the background. */
   clearTmpFiles(files: CoreAttachment[] | null | undefined): void {
     for (const { name, offline, fullPath } of files ?? []) {
       if (name && !offline && fullPath && isTemporary(fullPath)) {
@@ -73,10 +73,10 @@ export class CoreFileUploaderProvider {
   }
 
   /**
-   * Brings a whole attachment list to the site: sends what is new, and keeps what lies there already. When the
-   * connection has broken, the next try with the same list sends only what is missing.
+   * Uploads a whole list of files: new ones are sent, and files that the site has already are kept. After a broken
+   * connection, the next call with the same list only sends what is missing.
    *
-   * @param memory For a list that is kept until a function of the site has taken it.
+   * @param memory Stores the state of the upload, for a list that is kept until a function of the site has taken it.
    * @returns The id of the area that holds the files until then.
    */
   async uploadFiles(
@@ -99,7 +99,7 @@ export class CoreFileUploaderProvider {
           await this.uploadFile(await this.getContent(file), file.name!, area.itemid, siteId, {
             signal: options.signal,
             uploadid: file.fullPath,
-            // What is kept is tried again later, and its writer needn't wait for that.
+            // A stored list is tried again later, so nobody has to wait for many attempts now.
             pauses: memory ? PAUSES.slice(0, 1) : PAUSES,
             onProgress: (loaded) => options.onProgress?.(sent + Math.min(loaded, sizes[index]), total),
           });
@@ -148,7 +148,7 @@ export class CoreFileUploaderProvider {
     }
   }
 
-  /** Nobody brings back a file that is gone, however often it is tried. */
+  /** Gives the size of a file. A file that no longer exists ends the upload, because trying again wouldn't help. */
   private async getSizeToSend({ name, fullPath }: CoreAttachment): Promise<number> {
     try {
       return await this.file.getFileSize(fullPath!);
@@ -173,7 +173,7 @@ export class CoreFileUploaderProvider {
     const key = JSON.stringify([site.getId(), fileurls]);
     const paths = files.flatMap(({ name, fullPath }) => (name ? [fullPath!] : []));
     const tried = Object.fromEntries(paths.map((path) => [path, false]));
-    // A file that the user has taken out since must not arrive.
+    // An unfinished upload isn't continued when it holds a file that the user has removed since.
     if (known?.key === key && Object.keys(known.tried).every((path) => path in tried)) {
       return { ...known, tried: { ...tried, ...known.tried } };
     }
@@ -190,7 +190,7 @@ export class CoreFileUploaderProvider {
   }
 }
 
-/** A device has files of its own kind. Read as a whole, a film would not fit into the web view's memory. */
+/** Makes a blob of a file of the device. The plugin reads files as a whole, and a film would not fit into memory. */
 async function takeOver(file: File): Promise<Blob> {
   const parts: Blob[] = [];
   for (let start = 0; start < file.size; start += PART) {

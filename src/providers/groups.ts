@@ -84,7 +84,7 @@ export class CoreGroupsProvider {
     return (await this.readAllowedGroups(cmId, siteId, preSets)).groups;
   }
 
-  /** The group itself when the user may choose it, else the first that is offered; 0 when there is none. */
+  /** Gives the group if the user may choose it, or else the first one that is offered; 0 when there is none. */
   validateGroupId(groupId: number, { groups }: CoreGroupInfoRecord): number {
     return groups.some(({ id }) => id === groupId) ? groupId : (groups[0]?.id ?? 0);
   }

@@ -78,7 +78,7 @@ export class CoreLocalNotificationsProvider {
   private readonly ready = this.db.createTablesFromSchema([COMPONENTS_TABLE, SITES_TABLE, TRIGGERED_TABLE]);
 
   private readonly observers = new Map<string, Set<(tap: CoreLocalNotificationTap) => void>>();
-  /** Taps on components that nobody follows yet: a tap may have started the application. */
+  /** Taps for components that haven't registered yet, because the tap may have started the application. */
   private readonly waitingTaps = new Map<string, CoreLocalNotificationTap>();
 
   constructor() {
@@ -99,7 +99,7 @@ export class CoreLocalNotificationsProvider {
     return this.app.isMobile() ? !!(window as any).cordova?.plugins?.notification?.local : 'Notification' in globalThis;
   }
 
-  /** The user has agreed to them, so nobody has to be asked. */
+  /** Whether the user has allowed notifications. */
   async isAllowed(): Promise<boolean> {
     return this.isAvailable() && !!(await this.plugin.hasPermission());
   }
@@ -205,7 +205,7 @@ export class CoreLocalNotificationsProvider {
     );
   }
 
-  /** What was scheduled under the old name belongs to the new one. */
+  /** Moves scheduled notifications to the new name of their component. */
   async updateComponentName(oldName: string, newName: string): Promise<void> {
     await this.ready;
     await this.db.execute(`UPDATE OR REPLACE ${COMPONENTS_TABLE.name} SET id = ? WHERE id = ?`, [newName, oldName]);
@@ -228,7 +228,10 @@ export class CoreLocalNotificationsProvider {
     }
   }
 
-  /** Android ties the sound to a channel, which keeps what it was made with: so there are two. */
+  /**
+   * Gives the settings for the sound. Android fixes the sound of a channel when the channel is made, so there are two
+   * channels.
+   */
   private async getDelivery(): Promise<ILocalNotification> {
     if (!this.canDisableSound()) {
       return {};
@@ -240,7 +243,7 @@ export class CoreLocalNotificationsProvider {
       androidChannelId: hasSound ? 'reminders' : 'silent-reminders',
       androidChannelName: this.translate.instant(hasSound ? 'core.reminders' : 'core.silentreminders'),
       androidChannelEnableVibration: hasSound,
-      // Otherwise a phone that lies on the table tells hours later.
+      // Otherwise a phone that isn't in use would show the notification hours later.
       androidAllowWhileIdle: true,
     } as ILocalNotification;
   }

@@ -8,15 +8,15 @@ import { CoreDelegate, type CoreDelegateHandler } from './delegate';
 import { CoreFileFetcher } from './filepool/fetcher';
 import { identify } from './filepool/identity';
 
-/** Knows the files of one of the site's file areas. */
+/** Handles the files of one of the site's file areas. */
 export interface CorePluginFileHandler extends CoreDelegateHandler {
   /** Whether the handler is responsible for the file. */
   handlesFile(file: CoreSiteFile): boolean;
-  /** What belongs to a text although no address in it is that of a file. */
+  /** Gives files that a text needs although it doesn't hold their addresses. */
   getFilesInText?(text: string, siteId: string): Promise<CoreSiteFile[]>;
-  /** In bytes, for files whose download is larger or smaller than what the address gives. */
+  /** Gives the size of the download in bytes, where that isn't the size of the file itself. */
   getFileSize?(file: CoreSiteFile, siteId: string): Promise<number>;
-  /** A copy has been stored, for the first time or in place of an older one. */
+  /** Called when a copy has been stored or replaced. */
   fileDownloaded?(fileUrl: string, file: FileEntry, siteId: string): Promise<void>;
   fileDeleted?(fileUrl: string, siteId: string): Promise<void>;
 }
@@ -27,7 +27,7 @@ declare module '@providers/features' {
   }
 }
 
-/** Lets the features that own file areas on the server answer questions about what lies in them. */
+/** Asks the features that own the site's file areas about the files in them. */
 @Injectable({ providedIn: 'root' })
 export class CorePluginFileDelegate extends CoreDelegate<CorePluginFileHandler> {
   private readonly fetcher = inject(CoreFileFetcher);
@@ -78,7 +78,7 @@ export class CorePluginFileDelegate extends CoreDelegate<CorePluginFileHandler> 
     return files.flat();
   }
 
-  /** The pool has stored a file. What its owner makes of it must not turn the download into a failure. */
+  /** Tells the owner that a file was stored. An error there doesn't count as a failed download. */
   async fileDownloaded(fileUrl: string, getFile: () => Promise<FileEntry>, siteId: string): Promise<void> {
     await this.tell(fileUrl, siteId, async (handler) => handler.fileDownloaded?.(fileUrl, await getFile(), siteId));
   }
@@ -102,7 +102,9 @@ export class CorePluginFileDelegate extends CoreDelegate<CorePluginFileHandler> 
     }
   }
 
-  /** Files also come and go while another account is open. Which handlers theirs enables is not known then, so all count. */
+  /**
+   * Finds the handler of a file. For another account it isn't known which handlers are enabled, so all of them count.
+   */
   private async findHandler(file: CoreSiteFile, siteId: string): Promise<CorePluginFileHandler | undefined> {
     await this.handlersLoaded();
     const handlers =

@@ -26,7 +26,7 @@ it('begins anew between two accounts, and the user goes on with the second one',
   expect(reload, 'nothing has asked for it').not.toHaveBeenCalled();
 
   const mina = await signIn('mina');
-  restart.demand();
+  restart.requireRestart();
   services.get(CoreDomUtilsProvider).getOpenAlerts = () => [['Error', 'Your account is suspended.']];
   void signIn('omar');
   await vi.waitFor(() => expect(reload).toHaveBeenCalledOnce());

@@ -19,12 +19,12 @@ interface Stored extends CoreNextStep {
 }
 
 const SETTING = 'next_step';
-/** Pages that don't close must not keep the user from leaving. */
+/** How long to wait for the pages to close, in milliseconds. */
 const PATIENCE = 2000;
 
 /**
- * Begins the application anew between two accounts, when the first has left something in it that nobody can take out
- * again, such as the code of its site. The user goes on as if nothing had happened.
+ * Reloads the application between two accounts, when the first has left something in it that can't be removed, such as
+ * code of its site. Afterwards the user continues as if nothing had happened.
  */
 @Injectable({ providedIn: 'root' })
 export class CoreRestartProvider {
@@ -34,13 +34,13 @@ export class CoreRestartProvider {
   private closing: Promise<unknown> = Promise.resolve();
   private restarting?: Promise<never>;
 
-  /** From now on no other account may be opened in this run. */
-  demand(): void {
+  /** From now on another account can only be opened after a reload. */
+  requireRestart(): void {
     this.isDue = true;
   }
 
-  /** @param closing Ends when the pages of the account are gone, with all that they store then. */
-  waitFor(closing: Promise<unknown>): void {
+  /** @param closing Resolves when the pages of the account are closed, and have stored what they had to. */
+  waitForPages(closing: Promise<unknown>): void {
     this.closing = closing.catch(() => undefined);
   }
 
@@ -51,7 +51,7 @@ export class CoreRestartProvider {
     }
   }
 
-  /** What the user was doing before the application began anew, once. */
+  /** Gives what the user was doing before the reload, once. */
   async takeNextStep(): Promise<CoreNextStep | undefined> {
     const stored = await this.config.getSecret<Stored | undefined>(SETTING, undefined).catch(() => undefined);
     if (!stored) {
@@ -69,11 +69,12 @@ export class CoreRestartProvider {
   }
 
   private async restart(next: CoreNextStep): Promise<never> {
-    // The list of accounts would show for a moment, and then once more.
+    // Otherwise the list of accounts would be seen for a moment, twice.
     document.body.style.visibility = 'hidden';
     await Promise.race([this.closing, new Promise((resolve) => setTimeout(resolve, PATIENCE))]);
     const stored: Stored = { ...next, alerts: this.domUtils.getOpenAlerts() };
-    // Whatever was to be stored before is on the disk by then. Without the next step the user chooses it again.
+    // Settings are stored in order, so everything before this one is stored as well. If this one fails, the user has to
+    // choose again what to open.
     await this.config.setSecret(SETTING, stored).catch(() => undefined);
     this.reload();
 

@@ -18,7 +18,10 @@ export class CoreSiteBrowser {
   private readonly inAppBrowser = inject(InAppBrowser);
   private readonly zone = inject(NgZone);
 
-  /** Called from a tap without waiting before it, since a browser lets nothing else open a window. */
+  /**
+   * Opens a page in a window of the application. Call this directly from a tap, without waiting for anything, because a
+   * browser only lets a tap open a window.
+   */
   async openInApp(url: string | Promise<string>): Promise<CoreSiteWindow> {
     if (isDevice() || desktopShell()) {
       const browser = this.inAppBrowser.create(await url, '_blank', { location: 'yes', clearsessioncache: 'no' });

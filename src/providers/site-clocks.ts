@@ -26,13 +26,13 @@ export class CoreSiteClocks {
   }
 
   /** @param time What an answer of the site says; one of another type says nothing. */
-  hear(siteUrl: string, time: unknown, askedAt: number): void {
+  adjustTo(siteUrl: string, time: unknown, askedAt: number): void {
     if (typeof time !== 'number' || !Number.isFinite(time) || time <= 0) {
       return;
     }
     const clock = this.get(siteUrl);
     const { error } = clock;
-    clock.hear(time, askedAt);
+    clock.adjustTo(time, askedAt);
     if (Math.abs(clock.error - error) > NOTICEABLE) {
       this.corrections.next({ siteUrl: keyOf(siteUrl), error: clock.error });
     }

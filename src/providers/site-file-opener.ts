@@ -57,7 +57,7 @@ export class CoreSiteFileOpener {
         undefined,
         undefined,
         site.getId(),
-        loading?.throwIfLeft,
+        loading?.throwIfAbandoned,
       );
     } finally {
       loading?.dismiss();

@@ -2,13 +2,13 @@ import { Injectable } from '@angular/core';
 
 import type { CoreDelegateHandler } from './delegate';
 
-/** Gives what the device knows of a site's handlers for one delegate. It never waits for the site. */
+/** Gives the handlers of a site for one delegate, as far as the device knows them. It never waits for the site. */
 export type CoreSiteHandlersSource = (siteId: string, delegate: string) => Promise<CoreDelegateHandler[]>;
 
 /**
- * Handlers that a site brings itself, by the name of the delegate that they are for. Each delegate asks here whenever it
- * works out what the current site has, so that nothing looks unsupported at first, and no other part of it knows where
- * they come from. Whoever has others triggers `CoreEventsProvider.SITE_PLUGINS_LOADED`.
+ * Gives delegates the handlers that come from a site's plugins. Delegates ask for them whenever they find out what the
+ * current site offers, so that nothing looks unsupported at first. When there are new ones,
+ * `CoreEventsProvider.SITE_PLUGINS_LOADED` is triggered.
  */
 @Injectable({ providedIn: 'root' })
 export class CoreSiteHandlersProvider {
@@ -18,7 +18,7 @@ export class CoreSiteHandlersProvider {
     this.source = source;
   }
 
-  /** What the application has itself goes on without them. */
+  /** If these handlers can't be read, the application continues with its own. */
   getHandlers(siteId: string, delegate: string): Promise<CoreDelegateHandler[]> {
     return this.source(siteId, delegate).catch(() => []);
   }

@@ -12,14 +12,14 @@ export interface CoreMediaOwner {
   componentId?: CoreComponentId | null;
 }
 
-/** Finds the addresses from which the web view shows pictures and other media. */
+/** Gives the addresses from which the web view shows pictures and other media. */
 @Injectable({ providedIn: 'root' })
 export class CoreSiteMedia {
   private readonly filepool = inject(CoreFilepoolProvider);
   private readonly sites = inject(CoreSitesProvider);
   private readonly urlUtils = inject(CoreUrlUtilsProvider);
 
-  /** Of the stored copy for a file of the site that has one; everything else keeps its address. */
+  /** Gives the address of the stored copy of a file, if it has one. Any other address stays as it is. */
   async getSource(url: string, { siteId, component, componentId }: CoreMediaOwner = {}): Promise<string> {
     const site = this.urlUtils.isPluginFileUrl(url)
       ? await this.sites.getSite(siteId ?? undefined).catch(() => undefined)
@@ -35,7 +35,7 @@ export class CoreSiteMedia {
    *
    * @returns The address of the new copy; nothing while the old one is right.
    */
-  async getNewer(url: string, { siteId, component, componentId }: CoreMediaOwner): Promise<string | undefined> {
+  async fetchNewer(url: string, { siteId, component, componentId }: CoreMediaOwner): Promise<string | undefined> {
     const { filepool } = this;
     const id = (await this.sites.getSite(siteId ?? undefined)).getId();
     const before = await filepool.getFileRecordByUrl(id, url);
@@ -43,7 +43,7 @@ export class CoreSiteMedia {
     const address = await filepool.downloadFile(id, url, component ?? undefined, componentId ?? undefined, options);
     const { tag } = await filepool.getFileRecordByUrl(id, url);
 
-    // The web view remembers the old one under its address.
+    // The web view has cached the old file under its address.
     return tag && tag !== before.tag ? `${address}?${encodeURIComponent(tag)}` : undefined;
   }
 }

@@ -49,8 +49,8 @@ export interface CoreStoredSiteRecord {
 /** A table that every site's database has. */
 export interface CoreSiteTableSchema extends CoreDbTableSchema {
   /**
-   * It only holds data that the server can give again, so it may be emptied to free space. Its feature registers it in
-   * `start`, so that this reaches it although nobody has opened the feature.
+   * The table only holds data that the server can give again, so it may be emptied to free space. Its feature registers
+   * it in `start`, because the user may free space without having opened the feature.
    */
   canBeCleared?: boolean;
 }
@@ -86,12 +86,14 @@ const CURRENT_SITE_TABLE: CoreDbTableSchema = {
     { name: 'siteId', type: 'TEXT', notNull: true },
   ],
 };
-/** The one row of the table. */
+/** The id of the only row in the table of the current site. */
 const CURRENT_SITE_ROW = 1;
-/** By then the main menu shows. */
+/**
+ * How long the start waits before it updates the site's information, in milliseconds. By then the main menu is shown.
+ */
 const UPDATE_DELAY = 1000;
 
-/** The user waits for each of these answers before a closed screen. */
+/** How long the login waits for each answer, in milliseconds. The user sees nothing else meanwhile. */
 const LOGIN_TIMEOUT = 15000;
 /** The oldest server that this application can talk to. */
 const MINIMUM_RELEASE = '3.1';
@@ -135,7 +137,7 @@ export class CoreSitesProvider {
     this.events.on(CoreEventsProvider.USERS_CHANGED, ({ siteId, userIds }) =>
       this.getSite(siteId)
         .then((site) => (userIds.includes(site.getUserId()) ? this.updateSiteInfo(siteId) : undefined))
-        // It comes with the next start.
+        // The next start updates it.
         .catch(() => undefined),
     );
   }
@@ -143,7 +145,7 @@ export class CoreSitesProvider {
   /** Services declare the tables that they keep in every site's database, while they are being constructed. */
   registerSiteTableSchemas(schemas: CoreSiteTableSchema[]): void {
     this.tableSchemas.push(...schemas);
-    // A service may be constructed when it is first used, long after its sites were opened. It may read at once.
+    // A service may be constructed long after its sites were opened, and may read its tables at once.
     this.currentSite
       ?.getDb()
       .createTablesFromSchema(schemas)
@@ -189,14 +191,15 @@ export class CoreSitesProvider {
     return CoreConfigConstants.wsservice;
   }
 
-  /** Accounts of servers before this client's interface can't be used without signing in again. */
+  /** Whether the server is too old for this client. Such accounts have to sign in again. */
   isLegacyTarnelByInfo(info?: CoreSiteInfoRecord): boolean {
     return !!info?.release && compareVersions(info.release, MINIMUM_RELEASE) < 0;
   }
 
-  /** The account of that id, or the current one. */
+  /** Gives the account with that id, or the current one. */
   async getSite(siteId?: string): Promise<CoreSite> {
-    // Whoever began before anybody had signed in must not go on in the account that has been opened since.
+    // An empty id comes from an operation that began before anybody had signed in. It must not go on in the account
+    // that has been opened since.
     const id = siteId ?? this.getCurrentSiteId();
     if (!id) {
       throw new CoreError(this.translate.instant('core.notloggedin'));
@@ -204,7 +207,7 @@ export class CoreSitesProvider {
 
     return id === this.getCurrentSiteId()
       ? this.currentSite!
-      : (this.sites.get(id) ?? this.keep(id, this.openStoredSite(id)));
+      : (this.sites.get(id) ?? this.rememberSite(id, this.openStoredSite(id)));
   }
 
   async getSiteDb(siteId?: string): Promise<SQLiteDB> {
@@ -296,7 +299,7 @@ export class CoreSitesProvider {
   ): Promise<string> {
     const [answer, offeredConfig] = await Promise.all([
       this.ws.call(siteUrl, token, 'core_site_get_info', {}, LOGIN_TIMEOUT),
-      // Without it the account works, and it is fetched again with the site's information.
+      // The account works without this answer, and it is fetched again with the site's information.
       this.ws.call(siteUrl, token, 'tool_mobile_get_config', {}, LOGIN_TIMEOUT).catch(() => undefined),
     ]);
     const info = this.checkInfo(answer, siteUrl);
@@ -379,7 +382,7 @@ export class CoreSitesProvider {
   async setSiteLoggedOut(siteId: string, loggedOut: boolean): Promise<void> {
     await this.ready;
     await this.db.updateRecords(SITES_TABLE.name, { loggedOut }, { id: siteId });
-    // Only an account that is in use has an object to keep in step.
+    // Only accounts that were opened have an object to update.
     (await this.sites.get(siteId)?.catch(() => undefined))?.setLoggedOut(loggedOut);
   }
 
@@ -391,7 +394,7 @@ export class CoreSitesProvider {
   private async openSession(siteId: string, isStored: boolean): Promise<void> {
     const site = await this.getSite(siteId);
     await this.startSession(site, isStored);
-    // What the site allows may have changed since; the session doesn't wait for it, and neither does the first screen.
+    // The site may allow something else by now. Neither the session nor the first screen waits for that.
     const update = (): void =>
       void this.updateSiteInfo(siteId).catch((error) =>
         this.logger.debug('The site information could not be updated', error),
@@ -444,7 +447,8 @@ export class CoreSitesProvider {
 
   /** Removes an account with its database and its files. */
   async deleteSite(siteId: string): Promise<void> {
-    // Its tokens are needed to tell the server, but a broken account must go as well.
+    // The tokens are needed to tell the server that the login has ended. An account that can't be opened is deleted all
+    // the same.
     const site = await this.getSite(siteId).catch(() => undefined);
     if (siteId === this.getCurrentSiteId()) {
       await this.endSession();
@@ -475,7 +479,7 @@ export class CoreSitesProvider {
     }
   }
 
-  /** Keeps a site's configuration with its account. An account that has been deleted meanwhile stays away. */
+  /** Stores the configuration of a site with its account. An account that was deleted meanwhile isn't created again. */
   async storeSiteConfig(siteId: string, answer: CoreSiteConfigRecord): Promise<void> {
     const config = readSiteConfig(answer);
     await this.ready;
@@ -486,9 +490,10 @@ export class CoreSitesProvider {
     }
   }
 
-  /** The same for the same user on the same site, however the address is written. */
+  /** Gives the same id for the same user on the same site, however the address is written. */
   async createSiteId(siteUrl: string, username: string): Promise<string> {
-    // Accounts of earlier versions have ids of another form, and everything of theirs is stored under them.
+    // Accounts of earlier versions have ids of another form. They keep them, because everything of theirs is stored
+    // under them.
     const stored = (await this.getRows('id', 'siteUrl', 'info')).find(
       (row) =>
         comparableUrl(row.siteUrl) === comparableUrl(siteUrl) &&
@@ -514,7 +519,7 @@ export class CoreSitesProvider {
     return info;
   }
 
-  /** The key to the user's files is no more stored in the clear than the tokens are. */
+  /** The key to the user's files is encrypted before it is stored, as the tokens are. */
   private async writeInfo(info: CoreSiteInfoRecord): Promise<string> {
     return JSON.stringify({ ...info, filekey: info.filekey && (await this.secrets.encrypt(info.filekey)) });
   }
@@ -542,7 +547,8 @@ export class CoreSitesProvider {
       privateToken,
       info,
       config: readSiteConfig(this.textUtils.parseJSON(row.config, undefined)),
-      // Without its token the account has to sign in again; everything else that it has stored is still there.
+      // When its token can't be decrypted the account has to sign in again. Everything else that it has stored is still
+      // there.
       loggedOut: !!row.loggedOut || lostKey,
       clockError: row.clockError ?? 0,
     });
@@ -551,7 +557,7 @@ export class CoreSitesProvider {
     return site;
   }
 
-  /** Whoever holds the object of an account that signs in again sees it change. */
+  /** Updates the object of an account that signs in again, because others keep that object. */
   private async renewSite(values: CoreSiteValues & { info: CoreSiteInfoRecord }): Promise<CoreSite> {
     const known = await this.sites.get(values.id)?.catch(() => undefined);
     if (known?.getURL() === values.siteUrl) {
@@ -566,14 +572,14 @@ export class CoreSitesProvider {
 
     const site = this.factory.makeSite(values);
 
-    return this.keep(
+    return this.rememberSite(
       values.id,
       this.createSiteTables(site).then(() => site),
     );
   }
 
-  /** From the start: a service that is made while a site is being opened adds its tables to it. */
-  private keep(siteId: string, opening: Promise<CoreSite>): Promise<CoreSite> {
+  /** Keeps the account while it is still being opened, so that a service that is made meanwhile can add its tables. */
+  private rememberSite(siteId: string, opening: Promise<CoreSite>): Promise<CoreSite> {
     this.sites.set(siteId, opening);
     opening.catch(() => this.sites.delete(siteId));
 
@@ -596,7 +602,7 @@ export class CoreSitesProvider {
     this.events.trigger(CoreEventsProvider.LOGIN, {}, site.getId());
   }
 
-  /** Only what is asked for: a site may have told any amount, and the start of all accounts asks for their ids. */
+  /** Reads only the given fields, because some of them can be large, and the start reads the ids of all accounts. */
   private async getRows<K extends keyof SiteRow & string>(...fields: K[]): Promise<Pick<SiteRow, K>[]> {
     await this.ready;
 

@@ -6,12 +6,12 @@ import { CoreFileProvider } from './file';
 import { CoreDomUtilsProvider } from './utils/dom';
 
 const MEGABYTE = 1024 * 1024;
-/** With less, the next downloads may fail, and a browser may delete what it doesn't have to keep. */
+/** With less free space than this, the next downloads may fail, and a browser may delete stored files. In bytes. */
 const LITTLE = 300 * MEGABYTE;
 const LOOK_EVERY = 50 * MEGABYTE;
 const NOTICE_MS = 8000;
 
-/** Sees to it that stored files stay, and tells the user when they may not. */
+/** Asks the browser to keep stored files, and tells the user when there is little space. */
 @Injectable({ providedIn: 'root' })
 export class CoreStorageSpaceProvider {
   private readonly domUtils = inject(CoreDomUtilsProvider);
@@ -19,7 +19,7 @@ export class CoreStorageSpaceProvider {
   private sinceLook = LOOK_EVERY;
   private isTold = false;
 
-  /** The pool has stored this many bytes. With the first of them it matters that the browser keeps them. */
+  /** Called when files were stored. From the first one on the browser should keep them. */
   filesStored(size: number): void {
     this.sinceLook += size;
     if (this.sinceLook >= LOOK_EVERY) {

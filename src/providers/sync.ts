@@ -24,12 +24,12 @@ interface Block {
 }
 
 /**
- * Keeps synchronisation away from what the user is editing, and remembers when each item was last synchronised and what
- * the user has to be told of it. An item is named by a component and an id.
+ * Keeps the synchronisation from sending what the user is editing. Also remembers when each item was last synchronised,
+ * and what the user has to be told about it. An item is named by a component and an id.
  */
 @Injectable({ providedIn: 'root' })
 export class CoreSyncProvider {
-  /** Nothing keeps synchronisation away from an item any more. */
+  /** Triggered when an item is no longer blocked. */
   static readonly RELEASED = 'sync_released' as CoreSiteEvent<{ component: string; id: number | string }>;
 
   private readonly events = inject(CoreEventsProvider);
@@ -41,19 +41,23 @@ export class CoreSyncProvider {
     this.sites.registerSiteTableSchemas([SYNC_TABLE]);
   }
 
-  /** Screens call it when they open an item for editing, and `unblockOperation` in their destroy step. */
+  /**
+   * Keeps an item from being synchronised. Screens call it when they open the item for editing, and `unblockOperation`
+   * when they are destroyed.
+   */
   blockOperation(component: string, id: number | string, operation = '', siteId = this.sites.getCurrentSiteId()): void {
-    this.release(component, id, operation, siteId);
+    this.removeBlock(component, id, operation, siteId);
     this.blocks.push({ item: keyOf(component, id), operation, siteId });
   }
 
   /**
-   * Screens may release the same block twice.
+   * Removes a block. Screens may call this twice.
    *
-   * @param siteId Unless it is given, the oldest such block goes: when the account changes, its screens close after it.
+   * @param siteId Without it the oldest such block is removed: when the account changes, the screens of the old one
+   * close later.
    */
   unblockOperation(component: string, id: number | string, operation = '', siteId?: string): void {
-    const released = this.release(component, id, operation, siteId);
+    const released = this.removeBlock(component, id, operation, siteId);
     if (released && !this.isBlocked(component, id, '', released.siteId)) {
       this.events.trigger(CoreSyncProvider.RELEASED, { component, id }, released.siteId);
     }
@@ -74,13 +78,13 @@ export class CoreSyncProvider {
   }
 
   async setTime(component: string, id: number | string, siteId: string): Promise<void> {
-    await this.update(component, id, siteId, { time: (await this.sites.getSite(siteId)).now() });
+    await this.updateRow(component, id, siteId, { time: (await this.sites.getSite(siteId)).now() });
   }
 
-  /** Keeps a text for the user, who may not be there when something happens. */
+  /** Stores a text for the user, who may be somewhere else when something happens. */
   async addWarning(component: string, id: number | string, text: string, siteId: string): Promise<void> {
     const warnings = this.warningsOf(await this.getRow(component, id, siteId));
-    await this.update(component, id, siteId, { warnings: JSON.stringify([...warnings, text]) });
+    await this.updateRow(component, id, siteId, { warnings: JSON.stringify([...warnings, text]) });
   }
 
   async hasWarnings(siteId: string): Promise<boolean> {
@@ -89,7 +93,7 @@ export class CoreSyncProvider {
     return (await db.getRecords<SyncRow>(SYNC_TABLE.name)).some((row) => this.warningsOf(row).length);
   }
 
-  /** What the user has not been told yet, of one item or of all. Asking for it counts as telling. */
+  /** Gives the texts that the user hasn't seen yet, of one item or of all. They count as seen from then on. */
   async takeWarnings(siteId: string, component?: string, id?: number | string): Promise<string[]> {
     const db = await this.sites.getSiteDb(siteId);
     const item = component === undefined ? {} : { component, id: String(id) };
@@ -101,7 +105,7 @@ export class CoreSyncProvider {
     return warnings;
   }
 
-  private release(component: string, id: number | string, operation: string, siteId?: string): Block | undefined {
+  private removeBlock(component: string, id: number | string, operation: string, siteId?: string): Block | undefined {
     const item = keyOf(component, id);
     const released = this.blocks.find(
       (block) => block.item === item && block.operation === operation && (!siteId || block.siteId === siteId),
@@ -117,13 +121,18 @@ export class CoreSyncProvider {
     return (await db.getRecords<SyncRow>(SYNC_TABLE.name, { component, id: String(id) }))[0];
   }
 
-  private async update(component: string, id: number | string, siteId: string, data: Partial<SyncRow>): Promise<void> {
+  private async updateRow(
+    component: string,
+    id: number | string,
+    siteId: string,
+    data: Partial<SyncRow>,
+  ): Promise<void> {
     const db = await this.sites.getSiteDb(siteId);
     const row = await this.getRow(component, id, siteId);
     await db.insertRecord(SYNC_TABLE.name, { ...row, component, id: String(id), ...data });
   }
 
-  /** Rows of the previous generation hold what it had a use for. */
+  /** Rows of the previous generation of the application may hold something else. */
   private warningsOf(row?: SyncRow): string[] {
     const warnings = this.textUtils.parseJSON<unknown>(row?.warnings ?? '');
 

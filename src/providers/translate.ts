@@ -6,7 +6,7 @@ import { Injectable } from '@angular/core';
  */
 @Injectable({ providedIn: 'root' })
 export class CoreTranslateProvider {
-  /** Grows with every change, so that whoever keeps a translated text knows when to ask again. */
+  /** Changes with the texts, so that others know when a text that they keep has to be translated again. */
   version = 0;
   /** Code of the current language. */
   language = 'en';

@@ -10,7 +10,7 @@ import type { CoreUpdateManagerProvider } from './update-manager';
 /** The setting that holds the version which the stored data fits. */
 export const VERSION_APPLIED = 'version_applied';
 
-/** Has the stored data brought up to date at the first start of a version. All others go without the code for it. */
+/** Updates stored data at the first start of a new version. The code for that is only loaded then. */
 @Injectable({ providedIn: 'root' })
 export class CoreUpdatesProvider implements CoreInitHandler {
   readonly name = 'CoreUpdateManager';
@@ -21,7 +21,7 @@ export class CoreUpdatesProvider implements CoreInitHandler {
   private readonly getManager = lazyService(() => import('./update-manager').then((m) => m.CoreUpdateManagerProvider));
   private readonly preparations: ((manager: CoreUpdateManagerProvider) => void)[] = [];
 
-  /** Features register there what they have to bring along. */
+  /** Lets features register their own updates. */
   prepare(preparation: (manager: CoreUpdateManagerProvider) => void): void {
     this.preparations.push(preparation);
   }

@@ -202,7 +202,7 @@ export class CoreWSProvider {
       time?: unknown;
       error?: { errorcode: string; message: string; debuginfo?: string; final?: boolean } & CoreErrorDetails;
     }>(text);
-    this.clocks.hear(siteUrl, answer?.time, askedAt);
+    this.clocks.adjustTo(siteUrl, answer?.time, askedAt);
 
     if (answer?.error) {
       const { errorcode, message, debuginfo, final, fields, theirs } = answer.error;

@@ -52,7 +52,7 @@ export function fakeDomUtils() {
     showConfirm: vi.fn(async () => undefined),
     showPrompt: vi.fn(async () => ''),
     showToast: vi.fn(),
-    showModalLoading: vi.fn(() => ({ dismiss: vi.fn(), throwIfLeft: vi.fn() })),
+    showModalLoading: vi.fn(() => ({ dismiss: vi.fn(), throwIfAbandoned: vi.fn() })),
     showChoice: vi.fn(async (_title: string, choices: { value: unknown }[]) => choices[0].value),
     showModalProgress: vi.fn(() => ({ signal: new AbortController().signal, update: vi.fn(), dismiss: vi.fn() })),
     confirmDownloadSize: vi.fn(async () => undefined),

@@ -21,7 +21,7 @@ import { type CoreAcceptedTypes, readAcceptedTypes } from './accepted-types';
 
 const DOUBLE_TAP_MS = 1000;
 
-/** The files of a form: edits the screen's own list, and sends nothing. */
+/** Shows and edits the files of a form. It changes the list that the screen has bound, and sends nothing. */
 @Component({
   selector: 'core-attachments',
   imports: [
@@ -37,13 +37,13 @@ const DOUBLE_TAP_MS = 1000;
 })
 export class CoreAttachmentsComponent implements OnChanges, OnInit {
   @Input() files?: CoreAttachment[] | null;
-  /** Of one file, in bytes; 0 or less for the site's own limit. */
+  /** The largest size of a file, in bytes; 0 or less for the site's own limit. */
   @Input() maxSize?: number | string | null;
   /** A negative number means no limit. */
   @Input() maxSubmissions?: number | string | null;
   @Input() component?: string | null;
   @Input() componentId?: number | string | null;
-  /** Files may be kept and sent later. Inside of a `CoreForm` they always may. */
+  /** Files may be stored and sent later. In a `CoreForm` that is always so. */
   @Input({ transform: flag }) allowOffline: Flag = false;
   /** The site's list of types, or the name of a group of them. */
   @Input() acceptedTypes?: string | null;
@@ -84,12 +84,12 @@ export class CoreAttachmentsComponent implements OnChanges, OnInit {
     return this.canChange && (this.unlimitedFiles || (this.files?.length ?? 0) < Number(this.maxSubmissions));
   }
 
-  /** Others may add files to the same list. */
+  /** The list may be longer than allowed, because other users can add files to it. */
   get hasTooMany(): boolean {
     return !this.unlimitedFiles && (this.files?.length ?? 0) > Number(this.maxSubmissions);
   }
 
-  /** Screens bind an empty list when a form has been sent. */
+  /** Screens bind an empty list after a form has been sent. */
   ngOnChanges({ files }: SimpleChanges): void {
     if (files) {
       this.keep();
@@ -102,7 +102,7 @@ export class CoreAttachmentsComponent implements OnChanges, OnInit {
   }
 
   async add(): Promise<void> {
-    // The system's dialog doesn't always tell that it was closed. Whoever can tap again has nothing open.
+    // The system doesn't always tell that its dialog was closed. If the user can tap again, it isn't open any more.
     const now = performance.now();
     if (now - this.choosingSince < DOUBLE_TAP_MS) {
       return;
@@ -128,7 +128,7 @@ export class CoreAttachmentsComponent implements OnChanges, OnInit {
     }
   }
 
-  /** @param askConfirm A file that the user can't simply choose again goes only after a question. */
+  /** @param askConfirm Asks the user first, unless the file can easily be chosen again. */
   async delete(index: number, askConfirm: boolean): Promise<void> {
     const { files } = this;
     const file = files?.[index];
@@ -161,7 +161,7 @@ export class CoreAttachmentsComponent implements OnChanges, OnInit {
     }
   }
 
-  /** Brings back what was chosen before a reload or a crash. */
+  /** Brings back files that were chosen before a reload or a crash. */
   private async recover(): Promise<void> {
     const paths = await this.draft.read(this.component, this.componentId);
 

@@ -4,6 +4,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 
 import { WebFiles } from '@platform/files/web-files';
 import type { CoreSiteFile } from '@classes/attachment';
+import { CoreRefusedError } from '@classes/errors';
 import { CoreAppProvider } from '@providers/app';
 import { CoreFeaturesProvider } from '@providers/features';
 import { CoreFileProvider } from '@providers/file';
@@ -257,7 +258,7 @@ test('a form that stays open says what became of what it saved, and tries again 
 
 test('leaving gives up what the user sees, and keeps what stands in another tab', async () => {
   const page = new CorePageVisibility();
-  page.set(true);
+  page.setShown(true);
   services = Injector.create({ parent: services, providers: [{ provide: CorePageVisibility, useValue: page }] });
   const value = { id: 4, title: '', room: '' };
   const form = makeForm<Plan>({ offline: services.get(PlanOffline), value, asksBeforeLeaving: true });
@@ -267,11 +268,11 @@ test('leaving gives up what the user sees, and keeps what stands in another tab'
   asked.mockResolvedValue(undefined as never);
 
   form.value.title = 'Half a';
-  page.set(false);
+  page.setShown(false);
   await vi.waitFor(async () => expect(await titles()).toEqual(['Half a']));
   expect([await form.mayLeave(), asked.mock.calls.length, await titles()]).toEqual([true, 0, ['Half a']]);
 
-  page.set(true);
+  page.setShown(true);
   expect([await form.mayLeave(), asked.mock.calls.length, await titles()]).toEqual([true, 1, []]);
 });
 
@@ -450,7 +451,21 @@ test('what comes too late stays in its form, locked, until the site takes it aga
   expect(form).toMatchObject({ isLocked: true, canSave: false, value: { title: 'Too late' } });
   expect(await form.save()).toBe(false);
 
+  // Whoever comes back to it, or gets news of the site, finds it as locked.
+  const again = makeForm<Plan>({
+    offline: services.get(PlanOffline),
+    value: { id: 6, title: '', room: '' },
+    canStillSave: () => Promise.reject(new CoreRefusedError('gone', 'Gone')),
+  });
+  await again.beginWithOptions();
+  await vi.waitFor(() => expect(again).toMatchObject({ isLocked: true, value: { title: 'Too late' } }));
+  again.end();
   await form.begin({ value: { id: 6, title: '', room: '' } });
+  expect(form.isLocked).toBe(true);
+
+  isOver = false;
+  await form.begin({ value: { id: 6, title: '', room: '' } });
+  await vi.waitFor(() => expect(form.isLocked).toBe(false));
   expect(await form.save()).toBe(true);
   expect(world.plan.title).toBe('Too late');
 });

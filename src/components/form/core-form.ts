@@ -2,6 +2,7 @@ import { DestroyRef, NgZone, inject } from '@angular/core';
 
 import type { CoreAttachment } from '@classes/attachment';
 import { type CoreWSError, isRefusal } from '@classes/errors';
+import type { CoreSiteWSPreSets } from '@classes/site';
 import { isSame, mergeVersions, replaceAt, valueAt } from '@classes/versions';
 import { CoreAppProvider } from '@providers/app';
 import { CoreEventsProvider } from '@providers/events';
@@ -38,8 +39,11 @@ export interface CoreFormOptions<Work extends object, Answer = any> extends Part
    * empty.
    */
   removed?(): void;
-  /** Asked after a refusal: whether the site takes this work at all any more. The fields are locked when it doesn't. */
-  canStillSave?(): Promise<boolean>;
+  /**
+   * Asked after a refusal: whether the site takes this work at all any more. The fields are locked when it doesn't, and
+   * when the site refuses to answer even this.
+   */
+  canStillSave?(asked: { work: Work; siteId: string; preSets: CoreSiteWSPreSets }): Promise<boolean>;
   /** Gives the text for a value that somebody else has chosen meanwhile, where the value isn't a text itself. */
   describe?(path: string, theirs: any): string | undefined;
   /** How long the form stays open while it waits for the site's answer, in milliseconds. */
@@ -231,15 +235,16 @@ export class CoreForm<Work extends object, Answer = any> {
   }
 
   private async beginNow(start: CoreFormStart<Work>): Promise<void> {
-    this.isLocked = !!start.isLocked;
     const record = this.createRecord(start);
     if (this.is('editing', 'storing', 'sending') && this.record?.isAbout(record)) {
       this.mergeServerChange(start);
+      this.lockFor(start);
 
       return;
     }
     const leaving = this.leaveRecord();
     this.record = record;
+    this.isLocked = !!start.isLocked;
     this.showAsSaved(record.savedContent);
     await leaving;
     const stored = await this.readStored(record);
@@ -256,7 +261,19 @@ export class CoreForm<Work extends object, Answer = any> {
     if (!this.is('storing', 'sending')) {
       this.enter('editing');
     }
+    if (!this.isLocked) {
+      this.lockFor(start);
+    }
     this.holdItem();
+  }
+
+  /** When the page doesn't say whether the form is locked, the site is asked about work that it has refused. */
+  private lockFor({ isLocked }: CoreFormStart<Work>): void {
+    if (isLocked === undefined && this.record!.item?.isRefused) {
+      void this.lockIfOver();
+    } else {
+      this.isLocked = !!isLocked;
+    }
   }
 
   private async readStored(record: CoreFormRecord<Work>): Promise<CoreFormContent<Work> | undefined> {
@@ -548,8 +565,10 @@ export class CoreForm<Work extends object, Answer = any> {
   /** After a refusal the user can correct the work, unless the site takes no more changes at all. */
   private async lockIfOver(): Promise<void> {
     const { record } = this;
-    const canSave = await this.options.canStillSave?.().catch(() => true);
-    if (record === this.record) {
+    const canSave = await this.options
+      .canStillSave?.({ work: this.value, siteId: this.siteId, preSets: { getFromCache: false } })
+      .catch((error) => !isRefusal(error));
+    if (record === this.record && this.is('editing')) {
       this.isLocked = canSave === false;
     }
   }

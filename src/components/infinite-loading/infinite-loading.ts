@@ -17,7 +17,7 @@ import { type Flag, flag } from '@classes/flag';
 import { findScroller } from '@directives/scroller';
 import { CoreTranslatePipe } from '@pipes/translate';
 
-/** How far beyond the edge of the screen the next page is asked for, in parts of the screen's height. */
+/** The next page is loaded when the end of the list is this close to the screen, in parts of the screen's height. */
 const AHEAD = '50%';
 
 /** Loads the next page of a list when the user gets near its end, or asks for it. */
@@ -66,9 +66,9 @@ export class CoreInfiniteLoadingComponent implements DoCheck, OnChanges, OnDestr
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private observer?: IntersectionObserver;
   private scroller?: HTMLElement;
-  /** The edge of the list is near. */
+  /** The end of the list is close to the screen. */
   private near = false;
-  /** The last load brought nothing; another one by itself would bring the same. */
+  /** The last load brought nothing new, so it isn't repeated automatically. */
   private stalled = false;
   private watching = false;
   private destroyed = false;
@@ -137,11 +137,11 @@ export class CoreInfiniteLoadingComponent implements DoCheck, OnChanges, OnDestr
     const { scroller } = this;
     if (scroller && !this.destroyed) {
       this.stalled = Math.abs(scroller.scrollHeight - before) < 80;
-      // What the user was reading stays where it was. Long lists see to that themselves.
+      // Keeps what the user was reading in place. Lists with `coreVirtualFor` do that themselves.
       if (this.position === 'top' && !this.stalled && scroller.style.overflowAnchor !== 'none') {
         scroller.scrollTop = scroller.scrollHeight - fromEnd;
       }
-      // It may still be near, which it says only once.
+      // The end may still be close, but the observer only reports changes.
       this.observer?.unobserve(this.element);
       this.observer?.observe(this.element);
     }

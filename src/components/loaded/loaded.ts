@@ -51,12 +51,12 @@ import { CoreLoadingComponent } from '../loading/loading';
 })
 export class CoreLoadedComponent {
   @Input({ required: true }) by!: CoreLoader<any, any, any>;
-  /** Ready text. Without it the content stands there when it is empty, too. */
+  /** The text for an empty content. Without it the content is shown even when it is empty. */
   @Input() emptyMessage?: string;
   @Input() emptyIcon?: string;
   @Input() emptyImage?: string;
   @Input() errorIcon = 'cloud-offline-outline';
-  /** Takes only the room that it needs, for a part of a screen. */
+  /** Takes no more room than it needs, for a part of a screen. */
   @Input({ transform: flag }) inline: Flag = false;
 
   private readonly domUtils = inject(CoreDomUtilsProvider);

@@ -120,8 +120,8 @@ export class CoreMainTabsComponent extends CoreMainTabs {
     this.selected?.setSelected(false);
     this.selected = tab;
     tab.setSelected(true);
-    // What was opened in the tab is the latest to go back from, whenever that was.
-    this.history.raise(document.getElementById(tab.id)!);
+    // The user goes back first from what was opened in this tab, whenever that was.
+    this.history.moveToEnd(document.getElementById(tab.id)!);
   }
 
   /** Going back leads to the tab that was left, but never twice to the same one. */

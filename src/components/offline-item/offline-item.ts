@@ -78,7 +78,7 @@ export class CoreOfflineItemComponent implements OnChanges, OnDestroy {
       await this.navigator.openModalByName(name, again);
     } else {
       await this.modal?.dismiss();
-      await this.navigator.getRoot().getInner().pushByName(name, again);
+      await this.navigator.getRoot().getInnerStack().pushByName(name, again);
     }
   }
 

@@ -75,16 +75,16 @@ export class CoreSplitViewComponent implements OnInit, OnChanges, OnDestroy {
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly history = inject(CoreHistoryProvider);
   private readonly masterNav = inject(CoreNavController, { optional: true });
-  /** Nothing before the first look at the page's width. */
+  /** Whether both panes are shown; undefined until the width of the page is known. */
   private readonly state = signal<boolean | undefined>(undefined);
-  /** The opened entry lies over the list, because there is no room beside it. */
+  /** The opened entry covers the list, because there is no room beside it. */
   protected readonly covering = signal(false);
   /** The detail pane has been shown before. */
   protected readonly used = signal(false);
   private readonly resizes = new ResizeObserver(() => this.measure());
   private page?: HTMLElement | null;
   private step?: CoreHistoryStep;
-  /** The tab key moves the focus back at this moment. */
+  /** The user is moving the focus backwards with the tab key. */
   private isGoingBackwards = false;
 
   constructor() {
@@ -101,7 +101,7 @@ export class CoreSplitViewComponent implements OnInit, OnChanges, OnDestroy {
 
   ngOnInit(): void {
     this.measure();
-    // It loses its width with the tab that holds it, and has none yet behind a loading area.
+    // The width is 0 while the tab that holds the view is hidden, and while the view is behind a loading area.
     this.resizes.observe(this.element);
   }
 
@@ -144,7 +144,7 @@ export class CoreSplitViewComponent implements OnInit, OnChanges, OnDestroy {
     }
     if (this.detail) {
       const { nav } = this.detail;
-      // A list that opens its first entry by itself leaves the keyboard where it is.
+      // When a list opens its first entry automatically, the focus must stay where it is.
       const isChosen =
         !!document.activeElement?.closest('.core-split-master') && this.element.contains(document.activeElement);
       const opened = await nav.setRootByName(pageName, params);
@@ -199,7 +199,7 @@ export class CoreSplitViewComponent implements OnInit, OnChanges, OnDestroy {
         this.resizes.observe(this.page);
       }
     }
-    // Hidden pages and tabs have no width. What they show when they come back is decided then.
+    // Hidden pages and tabs have no width, so the panes are arranged when they are shown again.
     const shown = this.element.getClientRects().length > 0;
     if (shown || this.state() === undefined) {
       const wanted = this.hasRoom();
@@ -236,12 +236,12 @@ export class CoreSplitViewComponent implements OnInit, OnChanges, OnDestroy {
     return !!nav && (nav.canGoBack() || nav.getActive()?.name !== PLACEHOLDER);
   }
 
-  /** What the user has typed in the entry stays there, and stays in view. */
+  /** Lets the opened entry cover the list, so that what the user has typed there stays in view. */
   private cover(): void {
     this.covering.set(true);
     this.listPage()?.willLeave();
     this.listPage()?.didLeave();
-    this.detail!.nav.setWayOut(() => this.leaveEntry());
+    this.detail!.nav.setWayBack(() => this.leaveEntry());
     this.step = this.history.add(() => this.detail!.nav.pop(), this.element);
   }
 
@@ -249,7 +249,7 @@ export class CoreSplitViewComponent implements OnInit, OnChanges, OnDestroy {
     this.covering.set(false);
     this.step?.remove();
     this.step = undefined;
-    this.detail?.nav.setWayOut(undefined);
+    this.detail?.nav.setWayBack(undefined);
     this.listPage()?.willEnter();
     this.listPage()?.didEnter();
   }
@@ -265,7 +265,10 @@ export class CoreSplitViewComponent implements OnInit, OnChanges, OnDestroy {
     setTimeout(() => (this.isGoingBackwards = false));
   }
 
-  /** From the opened entry the tab key leads back to its row. The end of a long list would be next. */
+  /**
+   * Moves the focus from the opened entry back to its row, when the user goes back with the tab key. Otherwise it would
+   * be at the end of a long list.
+   */
   protected enterList(): void {
     if (this.isGoingBackwards) {
       this.isGoingBackwards = false;
@@ -274,7 +277,7 @@ export class CoreSplitViewComponent implements OnInit, OnChanges, OnDestroy {
     }
   }
 
-  /** What was open is done or gone. The user goes on in the list. */
+  /** Closes the opened entry, because it is done or gone, and the user goes on in the list. */
   protected readonly closeEntry = async (): Promise<boolean> => {
     void this.detail!.nav.setRoot(PLACEHOLDER, {}, { force: true });
     void this.announcer.moveFocusTo(

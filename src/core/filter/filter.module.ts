@@ -16,7 +16,7 @@ export const CoreFilterModule: CoreFeature = {
         new CoreFilterLinksHandler(),
         {
           name: 'mathematics',
-          concerns: (text) => SIGNS.test(text),
+          appliesTo: (text) => SIGNS.test(text),
           handleElement: async (element) => (await mathematics()).typeset(element),
         },
       ];

@@ -119,7 +119,7 @@ describe('filters', () => {
   it('leaves a text as it is when a filter fails', async () => {
     services.get(CoreFilterDelegate).registerHandler({
       name: 'unknown',
-      concerns: () => true,
+      appliesTo: () => true,
       filter: () => {
         throw new Error('broken');
       },

@@ -111,7 +111,7 @@ it('each plugin is loaded although others are broken, and all are there at the n
 
 it('a site without plugins costs one call, and no new start', async () => {
   start();
-  const demand = vi.spyOn(services.get(CoreRestartProvider), 'demand');
+  const demand = vi.spyOn(services.get(CoreRestartProvider), 'requireRestart');
   await signIn();
   const asked = () => site.calls.filter((name) => name.includes('plugin'));
   await vi.waitFor(() => expect(asked()).toHaveLength(1), 10000);
@@ -294,7 +294,7 @@ it('opens nothing for those who have not waited for an answer', async () => {
     { provide: CoreNavController, useValue: { push } },
   ]);
   await signIn();
-  const loading = { dismiss: vi.fn(), throwIfLeft: vi.fn(), isLeft: false };
+  const loading = { dismiss: vi.fn(), throwIfAbandoned: vi.fn(), isAbandoned: false };
   vi.mocked(services.get(CoreDomUtilsProvider)).showModalLoading.mockReturnValue(loading);
   const link = inServices(services, () => new CoreSitePluginsCallWSNewContentDirective());
   link.name = 'core_site_get_info';
@@ -303,8 +303,8 @@ it('opens nothing for those who have not waited for an answer', async () => {
   const answer = site.hold('core_site_get_info');
   const first = tap();
   await tap();
-  loading.isLeft = true;
-  loading.throwIfLeft.mockImplementationOnce(() => {
+  loading.isAbandoned = true;
+  loading.throwIfAbandoned.mockImplementationOnce(() => {
     throw new CoreCanceledError();
   });
   answer();

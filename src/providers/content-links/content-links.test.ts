@@ -18,7 +18,7 @@ describe('links to a site', () => {
   let helper: CoreContentLinksHelperProvider;
   const push = vi.fn(async () => true);
   const tab = { pushByName: vi.fn(async () => true) };
-  const nav = { push, pushByName: push, getInner: () => tab } as any;
+  const nav = { push, pushByName: push, getInnerStack: () => tab } as any;
 
   const signIn = async (on = site, username = 'mina'): Promise<string> => {
     const sites = services.get(CoreSitesProvider);
@@ -77,11 +77,11 @@ describe('links to a site', () => {
   });
 
   it('takes nobody away who has gone on while the site was asked what a link leads to', async () => {
-    const throwIfLeft = (): void => {
+    const throwIfAbandoned = (): void => {
       throw new CoreCanceledError();
     };
     const dialogs = services.get(CoreDomUtilsProvider);
-    vi.spyOn(dialogs, 'showModalLoading').mockReturnValue({ dismiss: vi.fn(), throwIfLeft });
+    vi.spyOn(dialogs, 'showModalLoading').mockReturnValue({ dismiss: vi.fn(), throwIfAbandoned });
     const browse = vi.spyOn(services.get(CoreSitesProvider).getCurrentSite()!, 'openInBrowserWithAutoLoginIfSameSite');
     for (const type of ['page', 'other']) {
       await helper.openTapped(`${site.url}/mod/${type}/view.php?id=7`, nav);

@@ -3,16 +3,16 @@ import { Injectable } from '@angular/core';
 import type { CoreNavController } from '../nav/nav-controller';
 import { CoreDelegate, type CoreDelegateHandler } from '../delegate';
 
-/** One thing that the application can do with an address of a site. */
+/** Something that the application can do with an address of a site. */
 export interface CoreContentLinksAction {
   /** A translation key. */
   message: string;
   icon: string;
-  /** Without a stack it acts on the one of the open tab. */
+  /** Without a stack it uses the one of the open tab. */
   action(siteId: string, navCtrl?: CoreNavController): void | Promise<void>;
 }
 
-/** An address of the current site, taken apart for the handlers. */
+/** An address of the current site in its parts, as handlers get it. */
 export interface CoreContentLink {
   url: string;
   /** What follows the address of the site, without parameters: "/mod/page/view.php". */
@@ -39,21 +39,21 @@ declare module '@providers/features' {
   }
 }
 
-/** Through it features say which addresses of a site they open themselves. */
+/** Lets features open addresses of a site themselves. */
 @Injectable({ providedIn: 'root' })
 export class CoreContentLinksDelegate extends CoreDelegate<CoreContentLinksHandler> {
   constructor() {
     super('CoreContentLinksDelegate');
   }
 
-  /** What the application can do with an address; nothing when it is not one of the current site. */
+  /** Gives what the application can do with an address; nothing when it doesn't belong to the current site. */
   async getActionsFor(
     url: string,
     courseId?: number,
     _username?: string,
     data?: any,
   ): Promise<CoreContentLinksAction[]> {
-    const link = this.takeApart(url);
+    const link = this.parseLink(url);
     if (!link) {
       return [];
     }
@@ -77,14 +77,17 @@ export class CoreContentLinksDelegate extends CoreDelegate<CoreContentLinksHandl
     return actions.flat();
   }
 
-  /** Whether a feature may open such an address of another site. What that account can do shows once it is open. */
-  mayKnow(url: string, siteUrl: string): boolean {
+  /**
+   * Whether some feature opens addresses like this one on another site. What the account there allows is only known
+   * once it is open.
+   */
+  knowsAddress(url: string, siteUrl: string): boolean {
     const path = pathOn(siteUrl, url);
 
     return this.getRegisteredHandlers().some(({ pattern }) => pattern.test(path));
   }
 
-  private takeApart(url: string): CoreContentLink | undefined {
+  private parseLink(url: string): CoreContentLink | undefined {
     const site = this.sites.getCurrentSite();
     if (!site?.containsUrl(url)) {
       return undefined;

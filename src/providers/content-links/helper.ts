@@ -22,11 +22,11 @@ export class CoreContentLinksHelperProvider {
   private readonly translate = inject(CoreTranslateProvider);
 
   /**
-   * Resolves with whether the application took the address over. When it did not, nothing has happened, and the caller
-   * chooses what to do instead.
+   * Opens an address inside the application, if it can.
    *
-   * @param mayOpen Throws when the user has gone on meanwhile: some addresses say only with the site's help what they lead
-   * to.
+   * @param mayOpen Throws when the user has done something else meanwhile: for some addresses the site has to say what
+   * they lead to.
+   * @returns Whether the address was opened. Otherwise nothing has happened, and the caller decides what to do.
    */
   async handleLink(
     url: string,
@@ -38,7 +38,7 @@ export class CoreContentLinksHelperProvider {
     const [first] = await this.delegate.getActionsFor(url, undefined, username);
     mayOpen?.();
     if (first) {
-      await first.action(siteId, navCtrl ?? this.navigator.getRoot().getInner());
+      await first.action(siteId, navCtrl ?? this.navigator.getRoot().getInnerStack());
 
       return true;
     }
@@ -56,7 +56,7 @@ export class CoreContentLinksHelperProvider {
     const site = this.sites.getCurrentSite();
     const loading = this.domUtils.showModalLoading();
     try {
-      if (!(await this.handleLink(url, undefined, navCtrl, loading.throwIfLeft))) {
+      if (!(await this.handleLink(url, undefined, navCtrl, loading.throwIfAbandoned))) {
         await site?.openInBrowserWithAutoLoginIfSameSite(url);
       }
     } catch (error) {
@@ -84,13 +84,16 @@ export class CoreContentLinksHelperProvider {
     return (await this.sites.getSortedSites()).filter(({ siteUrl }) => siteContainsUrl(siteUrl, url));
   }
 
-  /** Leaving the account for a page that only a browser can show would help nobody. */
+  /**
+   * Whether another account can show the address. Nobody should have to leave this account for a page that only a
+   * browser can show.
+   */
   private async canOpenElsewhere(url: string): Promise<boolean> {
     const [account] = await this.getAccountsFor(url);
 
     return (
       !!account &&
-      (comparableUrl(account.siteUrl) === comparableUrl(url) || this.delegate.mayKnow(url, account.siteUrl))
+      (comparableUrl(account.siteUrl) === comparableUrl(url) || this.delegate.knowsAddress(url, account.siteUrl))
     );
   }
 

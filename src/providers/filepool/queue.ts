@@ -29,10 +29,10 @@ export class DownloadJob {
   controller = new AbortController();
   readonly waiters = new Set<Waiter>();
   running?: Promise<void>;
-  /** It has kept others waiting for nearly nothing, so they go first. */
+  /** It was so slow that others go first now. */
   isSlow = false;
 
-  /** @param isBackground It also goes on when nobody waits for it. */
+  /** @param isBackground The download continues when nobody waits for it. */
   constructor(
     readonly download: QueuedDownload,
     public isBackground: boolean,
@@ -43,9 +43,9 @@ export class DownloadJob {
   }
 
   /**
-   * Stops it for now: it starts again later.
+   * Stops the download for now. It starts again later.
    *
-   * @param reason `POSTPONED` keeps what has arrived.
+   * @param reason With `POSTPONED` it continues with what has arrived so far.
    */
   interrupt(reason?: string): void {
     const { controller } = this;
@@ -56,15 +56,15 @@ export class DownloadJob {
 
 type QueueRow = Omit<QueuedDownload, 'links'> & { links: string };
 
-/** Of one site, so that none waits for another. Leaves connections to it for everything else: browsers open six. */
+/** How many downloads run at once for one site. Browsers open six connections, so some are left for everything else. */
 const PARALLEL = 4;
-/** Of all sites. */
+/** How many downloads run at once for all sites together. */
 const MOST_AT_ONCE = 12;
-/** What brings less than so many bytes a second makes room for others. */
+/** A download that is slower than this makes room for others, in bytes a second. */
 const SLOWEST = 500;
 const PROGRESS_EVERY_MS = 250;
 
-/** Downloads one file after the other, a few at once. What waits here is still here after a restart. */
+/** Downloads files, a few at once. The queue survives a restart of the application. */
 @Injectable({ providedIn: 'root' })
 export class CoreDownloadQueue {
   /** For how long a download may be slow while others wait, in milliseconds. */
@@ -77,12 +77,12 @@ export class CoreDownloadQueue {
 
   private readonly jobs = new Map<string, DownloadJob>();
   private loading?: Promise<void>;
-  /** Their rows are still in the database. */
+  /** Finished downloads whose rows are still in the database. */
   private readonly ended: DownloadJob[] = [];
   private forgetting?: Promise<void>;
-  /** When a site has last sent something of a file, by origin. */
+  /** When each site has last sent a part of a file, by origin. */
   private readonly answeredAt = new Map<string, number>();
-  /** How many downloads run, by account. */
+  /** How many downloads run for each account. */
   private readonly active = new Map<string, number>();
   private isElsewhere = false;
   private work?: (
@@ -92,7 +92,7 @@ export class CoreDownloadQueue {
 
   constructor() {
     this.loaded().catch((error) => this.logger.warn('The queue could not be loaded', error));
-    // The tab that has the databases does the downloads too: two would write into the same files.
+    // Only the tab that has the databases downloads. Two tabs would write into the same files.
     inject(WebDatabases).state.subscribe((state) => {
       if (state === 'elsewhere' || state === 'silent') {
         this.isElsewhere = true;
@@ -105,15 +105,15 @@ export class CoreDownloadQueue {
     });
   }
 
-  /** The pool says how a download is done. */
-  use(work: NonNullable<CoreDownloadQueue['work']>): void {
+  /** Sets the function that downloads one file. */
+  setDownloader(work: NonNullable<CoreDownloadQueue['work']>): void {
     this.work = work;
   }
 
-  /** Goes on with what a restart has interrupted. */
+  /** Continues the downloads that a restart has interrupted. */
   async resume(): Promise<void> {
     await this.loaded();
-    this.next();
+    this.startNext();
   }
 
   async has(siteId: string, fileId: string): Promise<boolean> {
@@ -122,7 +122,7 @@ export class CoreDownloadQueue {
     return this.jobs.has(keyOf(siteId, fileId));
   }
 
-  /** Files that are queued already get the further owners, and what else is newly wished. */
+  /** Adds downloads. A file that is in the queue already gets the new owners and options as well. */
   async add(downloads: QueuedDownload[], isBackground = true): Promise<DownloadJob[]> {
     await this.loaded();
     const added = downloads.map((download) => {
@@ -149,13 +149,16 @@ export class CoreDownloadQueue {
     }
     added.filter(({ isNew }) => isNew).forEach(({ job }) => this.notify(job, { action: 'queued' }));
     const jobs = added.map(({ job }) => this.startAgain(job, isBackground));
-    this.next();
+    this.startNext();
 
     return jobs;
   }
 
-  /** Resolves when the file is stored. Progress is told outside the zone. Giving up waiting also ends a download that nobody else wants. */
-  wait(
+  /**
+   * Resolves when the file is stored. Progress is reported outside of Angular's zone. When the caller stops waiting, a
+   * download that nobody else wants ends.
+   */
+  waitFor(
     job: DownloadJob,
     onProgress?: (progress: CoreDownloadProgress) => void,
     signal?: AbortSignal,
@@ -183,13 +186,13 @@ export class CoreDownloadQueue {
     });
   }
 
-  /** Ends the downloads of a site and resolves when nothing of them is written any more. */
+  /** Ends the downloads of a site, and resolves when nothing of them is written any more. */
   async cancelSite(siteId: string): Promise<void> {
     await this.loaded();
     await this.cancel([...this.jobs.values()].filter(({ download }) => download.siteId === siteId));
   }
 
-  /** Ends what only this owner wants. */
+  /** Ends the downloads that only this owner wants. */
   async cancelOwner(siteId: string, owner: CoreFileLink): Promise<void> {
     await this.loaded();
     const owned = [...this.jobs.values()].filter(({ download }) => {
@@ -214,9 +217,9 @@ export class CoreDownloadQueue {
   }
 
   /**
-   * The previous generation of the application has left downloads in the table.
+   * Takes over the downloads that the previous generation of the application has left in the table.
    *
-   * @param rename Finds those whose id is another one now.
+   * @param rename Finds the files that have another id now.
    */
   async takeOver(siteId: string, rename: (downloads: QueueRow[]) => Promise<RenamedFile[]>): Promise<void> {
     const renamed = await rename(await this.db.getRecords<QueueRow>(QUEUE_TABLE.name, { siteId }));
@@ -230,7 +233,7 @@ export class CoreDownloadQueue {
     await this.loaded();
   }
 
-  /** When it fails, the next who needs it tries again. */
+  /** Loads the queue once. After a failure the next call tries again. */
   private loaded(): Promise<void> {
     return (this.loading ??= this.load().catch((error) => {
       this.loading = undefined;
@@ -250,7 +253,10 @@ export class CoreDownloadQueue {
     }
   }
 
-  /** A download may end while something is being added to it. Nobody would hear of it any more, nor heed what was added. */
+  /**
+   * Starts a download again that has ended while something was being added to it. Otherwise nobody would hear of the
+   * addition.
+   */
   private startAgain(ended: DownloadJob, isBackground: boolean): DownloadJob {
     const known = this.jobs.get(ended.key);
     if (known || ended.controller.signal.aborted) {
@@ -262,7 +268,7 @@ export class CoreDownloadQueue {
     return job;
   }
 
-  private next(): void {
+  private startNext(): void {
     if (!this.work || this.isElsewhere) {
       return;
     }
@@ -275,7 +281,7 @@ export class CoreDownloadQueue {
         .finally(() => {
           this.active.set(siteId, this.countActive(siteId) - 1);
           started.running = undefined;
-          this.next();
+          this.startNext();
         });
     }
   }
@@ -286,7 +292,7 @@ export class CoreDownloadQueue {
       return undefined;
     }
     for (const job of this.jobs.values()) {
-      // Jobs stand in the order in which they came.
+      // The jobs are in the order in which they were added.
       if (!job.running && this.countActive(job.download.siteId) < PARALLEL && (!first || isBefore(job, first))) {
         first = job;
       }
@@ -299,7 +305,7 @@ export class CoreDownloadQueue {
     return this.active.get(siteId) ?? 0;
   }
 
-  /** Whether another download of the site could use the place of this one. */
+  /** Whether other downloads of the site are waiting for this one to end. */
   private keepsOthersWaiting({ download: { siteId } }: DownloadJob): boolean {
     return [...this.jobs.values()].some((job) => !job.running && !job.isSlow && job.download.siteId === siteId);
   }
@@ -334,15 +340,15 @@ export class CoreDownloadQueue {
     try {
       const record = await this.work!(job, report);
       void this.remove([job]);
-      // The whole size, of which nothing may have been told yet.
+      // Tells the final size, in case no progress was reported before.
       job.waiters.forEach(({ onProgress }) => last && onProgress?.(last));
       this.notify(job, { action: 'downloaded' });
-      this.settle(job, ({ resolve }) => resolve(record));
+      this.endWaiting(job, ({ resolve }) => resolve(record));
     } catch (error) {
       if (controller !== job.controller) {
         return;
       }
-      // Others may have been answered while this one was tried again and again.
+      // The site may have answered other downloads while this one was tried again and again.
       const isAlone = (this.answeredAt.get(origin) ?? 0) > (startedAt + performance.now()) / 2;
       const doomed = [...this.jobs.values()].filter(
         (other) => other !== job && !other.running && isDoomed(other.download, job.download, error, isAlone),
@@ -367,11 +373,14 @@ export class CoreDownloadQueue {
     await this.remove(jobs);
     for (const job of jobs) {
       this.notify(job, { action: 'failed', error });
-      this.settle(job, ({ reject }) => reject(error));
+      this.endWaiting(job, ({ reject }) => reject(error));
     }
   }
 
-  /** Resolves when the database has forgotten them too. It does so with many at once, while others go on. */
+  /**
+   * Takes downloads out of the queue, and resolves when they are out of the database as well. The rows of many are
+   * deleted together.
+   */
   private remove(jobs: DownloadJob[]): Promise<void> {
     jobs.forEach(({ key }) => this.jobs.delete(key));
     this.ended.push(...jobs);
@@ -381,7 +390,7 @@ export class CoreDownloadQueue {
 
   private async forgetEnded(): Promise<void> {
     do {
-      // Some may have been queued again since.
+      // Some of the files may have been queued again meanwhile.
       const ended = this.ended.splice(0).filter(({ key }) => !this.jobs.has(key));
       try {
         await this.db.executeBatch(
@@ -391,14 +400,14 @@ export class CoreDownloadQueue {
           ]),
         );
       } catch (error) {
-        // After a restart the file is found to be there already.
+        // After a restart the queue finds that the file is there already.
         this.logger.warn('Finished downloads could not be taken out of the queue', error);
       }
     } while (this.ended.length);
     this.forgetting = undefined;
   }
 
-  private settle(job: DownloadJob, tell: (waiter: Waiter) => void): void {
+  private endWaiting(job: DownloadJob, tell: (waiter: Waiter) => void): void {
     const waiters = [...job.waiters];
     job.waiters.clear();
     waiters.forEach(tell);
@@ -409,7 +418,7 @@ export class CoreDownloadQueue {
       job.waiters.forEach(({ onProgress }) => onProgress?.(data.progress!));
     }
     const name = fileEventName(job.download.siteId, job.download.fileId);
-    // Screens refresh themselves inside the zone: hundreds of files that none of them shows must not keep them busy.
+    // Each event in Angular's zone makes all screens check for changes, so events that nobody listens to are left out.
     if (this.events.hasObservers(name)) {
       this.zone.run(() => this.events.trigger(name, data));
     }
@@ -421,9 +430,9 @@ function isBefore(job: DownloadJob, other: DownloadJob): boolean {
 }
 
 /**
- * Whether a download would fail for the same reason as another one, so that it needn't be tried.
+ * Whether a waiting download would fail for the same reason as another one, and needn't be tried.
  *
- * @param isAlone The site sends others their files.
+ * @param isAlone The site does send the files of other downloads.
  */
 function isDoomed(download: QueuedDownload, failed: QueuedDownload, error: unknown, isAlone: boolean): boolean {
   switch (error instanceof CoreWSError && error.errorcode) {
@@ -438,10 +447,10 @@ function isDoomed(download: QueuedDownload, failed: QueuedDownload, error: unkno
   }
 }
 
-/** Nothing for a row that is damaged: the others must not wait for it. */
+/** Gives nothing for a damaged row, so that the others can still be downloaded. */
 function readRow(row: QueueRow): QueuedDownload | undefined {
   try {
-    // The database knows no missing values, only null.
+    // The database stores missing values as null.
     const known = Object.fromEntries(Object.entries(row).filter(([, value]) => value !== null)) as unknown as QueueRow;
     const links: unknown = JSON.parse(row.links || '[]');
 

@@ -1,6 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 
-import { together } from '@classes/together';
+import { batchCalls } from '@classes/batch-calls';
 
 import type { Pool } from './pools';
 import { CoreDownloadQueue } from './queue';
@@ -11,14 +11,14 @@ interface ShownFile {
   id: string;
 }
 
-/** A page may show the pictures of a hundred people: what they need of the database is asked for once. */
+/** Batches the database work for files that are shown, because a page may show the pictures of a hundred people. */
 @Injectable({ providedIn: 'root' })
 export class CoreShownFiles {
   private readonly queue = inject(CoreDownloadQueue);
 
-  readonly download = together((downloads: Parameters<CoreDownloadQueue['add']>[0]) => this.queue.add(downloads));
+  readonly download = batchCalls((downloads: Parameters<CoreDownloadQueue['add']>[0]) => this.queue.add(downloads));
 
-  private readonly findAll = together(async (files: ShownFile[]) => {
+  private readonly findAll = batchCalls(async (files: ShownFile[]) => {
     const found = await Promise.all(
       bySite(files).map(async ([{ siteId, records }, own]) => {
         const stored = await records.getMany([...new Set(own.map(({ id }) => id))]);
@@ -30,7 +30,7 @@ export class CoreShownFiles {
     return new Map(found);
   });
 
-  private readonly linkAll = together(async (files: (ShownFile & { link: CoreFileLink })[]) => {
+  private readonly linkAll = batchCalls(async (files: (ShownFile & { link: CoreFileLink })[]) => {
     await Promise.all(bySite(files).map(([{ records }, own]) => records.linkEach(own)));
   });
 

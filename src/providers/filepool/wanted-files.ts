@@ -27,10 +27,12 @@ const PROGRESS_EVERY_MS = 250;
 /** Higher comes first. */
 export const DOWNLOAD_PRIORITY = { waitedFor: 2, askedFor: 1, byTheWay: 0 };
 
-/** Gives files to those who wait for them: their copies where these are current, and what the site sends otherwise. */
+/** Gives files to those who wait for them: the stored copy when it is current, and otherwise what the site sends. */
 @Injectable({ providedIn: 'root' })
 export class CoreWantedFiles {
-  /** How long the site may be silent where there is an older copy to show, in milliseconds. Some are slow to begin. */
+  /**
+   * How long to wait for a site when there is an older copy to show, in milliseconds. Some sites take long to begin.
+   */
   static patience = 20000;
 
   private readonly app = inject(CoreAppProvider);
@@ -41,8 +43,12 @@ export class CoreWantedFiles {
   private readonly translate = inject(CoreTranslateProvider);
   private readonly zone = inject(NgZone);
 
-  /** @returns Address of the stored copy. */
-  async get(
+  /**
+   * Downloads a file unless its copy is current.
+   *
+   * @returns The address of the stored copy.
+   */
+  async download(
     siteId: string,
     fileUrl: string,
     component: string | undefined,
@@ -61,7 +67,7 @@ export class CoreWantedFiles {
       return this.toAddress(record);
     }
     this.checkAllowed(pool.site);
-    // An old copy is better than none, unless another version was asked for.
+    // When the download fails, an old copy is better than none, unless another version was asked for.
     const copy = isThere && hasRevision(record, options) ? record : undefined;
 
     try {
@@ -80,17 +86,17 @@ export class CoreWantedFiles {
   }
 
   /**
-   * A download in the background waits for the connection to come back, and a silent site is given its time. Who wants to
-   * see the file now waits for neither.
+   * Waits for a download. In the background it may wait for a connection or for a silent site, but somebody who wants
+   * to see the file now waits for neither.
    *
-   * @param hasCopy There is an older one to show instead.
+   * @param hasCopy There is an older copy to show instead.
    */
   private async waitFor(
     job: DownloadJob,
     { onProgress, signal }: CoreFileDownloadOptions,
     hasCopy: boolean,
   ): Promise<CoreFilepoolFileRecord> {
-    const tell = this.tellNow(onProgress);
+    const tell = this.limitReports(onProgress);
     const outOfReach = new AbortController();
     const connection = this.app.onlineChanges
       .pipe(startWith(this.app.isOnline()))
@@ -103,7 +109,7 @@ export class CoreWantedFiles {
     listen();
 
     try {
-      return await this.queue.wait(
+      return await this.queue.waitFor(
         job,
         (progress) => {
           listen();
@@ -123,14 +129,14 @@ export class CoreWantedFiles {
     }
   }
 
-  /** Rejects when the site keeps its files to itself. */
+  /** Rejects when the site doesn't let its files be downloaded. */
   checkAllowed(site: CoreSite): void {
     if (!site.canDownloadFiles()) {
       throw new CoreError(this.translate.instant('core.errorfilerefused'));
     }
   }
 
-  /** A copy that lies elsewhere is moved, so that links between the files of a folder work. */
+  /** Makes sure that the copy is at the wanted path, so that links between the files of a folder work. */
   private async isInPlace(
     { siteId, records }: Pool,
     record: CoreFilepoolFileRecord,
@@ -159,7 +165,7 @@ export class CoreWantedFiles {
   }
 
   /** Downloads the files of an owner and waits for all of them. */
-  async getAll(
+  async downloadAll(
     siteId: string,
     files: CoreSiteFile[],
     component: string,
@@ -172,7 +178,7 @@ export class CoreWantedFiles {
     for (const file of files.filter(({ fileurl }) => fileurl)) {
       const identity = await identify(pool.site, file.fileurl!);
       if (!file.timemodified && wanted.has(identity.id)) {
-        // A text that shows one of the others doesn't say which version it is.
+        // The same file may be in the list twice: once with its version, and once because a text shows it.
         continue;
       }
       const filePath = dirPath && `${dirPath}/${file.filepath ?? ''}/${file.filename ?? nameInUrl(identity.url)}`;
@@ -200,14 +206,14 @@ export class CoreWantedFiles {
       throw new CoreCanceledError();
     }
 
-    const tell = this.tellNow(onProgress);
+    const tell = this.limitReports(onProgress);
     const progress = new Map(
       missing.map(({ fileId }) => [fileId, { loaded: 0, total: wanted.get(fileId)!.file.filesize }]),
     );
     const jobs = await this.queue.add(missing);
     const results = await Promise.allSettled(
       jobs.map((job) =>
-        this.queue.wait(
+        this.queue.waitFor(
           job,
           ({ loaded, total }) => {
             const own = progress.get(job.download.fileId)!;
@@ -231,8 +237,8 @@ export class CoreWantedFiles {
     }
   }
 
-  /** Tells a screen about the progress, some times a second. */
-  private tellNow(
+  /** Gives a function that reports progress to a screen, but only a few times a second. */
+  private limitReports(
     onProgress?: (progress: CoreDownloadProgress) => void,
   ): (progress: () => CoreDownloadProgress) => void {
     let told = -Infinity;
@@ -271,7 +277,7 @@ export function toDownload(
   };
 }
 
-/** The total is known once it is known of every file. */
+/** Adds up the progress of several files. The total is unknown until it is known for every file. */
 function sumUp(files: CoreDownloadProgress[]): CoreDownloadProgress {
   const loaded = files.reduce((sum, file) => sum + file.loaded, 0);
   const total = files.reduce((sum, file) => sum + (file.total ?? NaN), 0);

@@ -7,21 +7,21 @@ export interface CoreFilterOptions {
   clean?: boolean;
   /** Together with `clean`: it has no line breaks. */
   singleLine?: boolean;
-  /** False: the site's filters leave the text alone. One of its languages is chosen all the same. */
+  /** If this is false, the site's filters aren't applied. The right one of several languages is still chosen. */
   filter?: boolean;
   /** The server has not run the site's filters on the text. */
   wsNotFiltered?: boolean;
   courseId?: number | string | null;
 }
 
-/** Does on the device what a filter of the server needs done there. Its name is that of the server's filter. */
+/** The part of a server's filter that has to be done on the device. It has the name of that filter. */
 export interface CoreFilterHandler extends CoreDelegateHandler {
-  /** Whether the text holds anything for the filter. It is asked for every text, so it has to be quick. */
-  concerns(text: string, options: CoreFilterOptions): boolean;
-  /** The text would stand there several times without it. */
+  /** Whether the filter has something to do in a text. This is called for every text, so it has to be fast. */
+  appliesTo(text: string, options: CoreFilterOptions): boolean;
+  /** The filter is always applied, because without it the text would appear several times. */
   isAlwaysOn?: boolean;
   filter?(text: string, options: CoreFilterOptions): string | Promise<string>;
-  /** Works on a text that stands on the screen. */
+  /** Changes a text that is shown on the screen. */
   handleElement?(element: HTMLElement): void | Promise<void>;
 }
 
@@ -46,7 +46,7 @@ export class CoreFilterDelegate extends CoreDelegate<CoreFilterHandler> {
   /** The enabled handlers that have something to do in a text. */
   getHandlersFor(text: string, options: CoreFilterOptions): CoreFilterHandler[] {
     return Object.values(this.getEnabledHandlers()).filter(
-      (handler) => isWanted(handler, options) && handler.concerns(text, options),
+      (handler) => isWanted(handler, options) && handler.appliesTo(text, options),
     );
   }
 }

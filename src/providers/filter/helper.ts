@@ -10,9 +10,9 @@ import { CoreFilterDelegate, type CoreFilterOptions } from './delegate';
 import { CoreFilterProvider } from './filter';
 
 const GET_FILTERS = 'core_filter_get_active_filters';
-/** A text shows after this many milliseconds, also when the site is slow to say which filters are on. */
+/** How long a text waits for the site to say which filters are on, in milliseconds. */
 const PATIENCE = 700;
-/** In milliseconds; after that the site's database is asked again. */
+/** How long the active filters are remembered before the database is asked again, in milliseconds. */
 const MEMORY = 60000;
 
 /** Formats texts with the filters of the place that they belong to. */
@@ -66,8 +66,8 @@ export class CoreFilterHelperProvider {
   }
 
   /**
-   * Names of the filters that are on in a context and have something to do in the text. Most texts concern none, and
-   * need to know nothing of their context.
+   * Gives the names of the filters that are active in a context and have something to do in the text. Most texts need
+   * none, so their context isn't looked up.
    */
   async getFilters(
     text: string | null | undefined,
@@ -106,7 +106,7 @@ export class CoreFilterHelperProvider {
     return find(contextLevel, instanceId) ?? find('course', courseId) ?? active?.filters;
   }
 
-  /** One answer tells all about a site. A list of hundreds of texts asks for it once. */
+  /** Reads the active filters of the whole site with one call, because a list may show hundreds of texts. */
   private async readFilters(siteId: string): Promise<CoreFilterActiveRecord | undefined> {
     if (siteId !== this.known?.siteId || performance.now() - this.known.time > MEMORY) {
       this.known = { siteId, time: performance.now(), answer: this.fetchFilters(siteId) };

@@ -18,7 +18,7 @@ const dialogs = () => vi.mocked(services.get(CoreDomUtilsProvider).showErrorModa
 
 beforeEach(() => {
   page = new CorePageVisibility();
-  page.set(true);
+  page.setShown(true);
   services = createServices([{ provide: CorePageVisibility, useValue: page }]);
   vi.spyOn(console, 'warn').mockReturnValue();
 });
@@ -71,9 +71,9 @@ describe('a loader', () => {
     const invalidate = vi.fn(async () => undefined);
     const options = { fetch, invalidate, reloadOnReturn: true, errorMessage: 'failed' };
     await inServices(services, () => new CoreLoader<string>(options)).load();
-    page.set(false);
+    page.setShown(false);
     expect(fetch).toHaveBeenCalledTimes(1);
-    page.set(true);
+    page.setShown(true);
     await settle();
 
     expect(invalidate).toHaveBeenCalledTimes(1);
@@ -167,11 +167,11 @@ describe('a loader', () => {
     changesAt = [new Date(2026, 5, 1, 23, 30).getTime() / 1000];
     const countWhile = async (minutes: number, isAway = false) => {
       if (isAway) {
-        page.set(false);
+        page.setShown(false);
       }
       await vi.advanceTimersByTimeAsync(minutes * 60000);
       if (isAway) {
-        page.set(true);
+        page.setShown(true);
       }
       const now = asked.splice(0);
       now.forEach(({ answer }) => answer('here'));
@@ -260,12 +260,12 @@ describe('a loader', () => {
     void loader.load();
     asked[0].answer('here');
     await settle();
-    page.set(false);
+    page.setShown(false);
     void loader.reload(true);
     void loader.reload();
     expect(asked).toHaveLength(1);
 
-    page.set(true);
+    page.setShown(true);
     await settle();
     expect(asked).toHaveLength(2);
   });
@@ -350,7 +350,7 @@ describe('own work among what the site has said', () => {
   });
 
   it('is seen while its page is behind another one', async () => {
-    page.set(false);
+    page.setShown(false);
     items = [note('mine')];
     await tell(CoreOfflineTaken.CHANGED);
 

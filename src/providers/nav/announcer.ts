@@ -4,16 +4,23 @@ import { CoreTranslateProvider } from '../translate';
 import { findTopOverlay, isCovered } from './screen-lock';
 import { nextFrame } from './transitions';
 
-/** A closing dialog is gone by then, and what the focus has moved to is being read. In milliseconds, like the next one. */
+/**
+ * How long to wait before a text is added, in milliseconds. By then a closing dialog is gone, and the screen reader has
+ * begun to read what has the focus.
+ */
 const DELAY = 350;
-/** Old texts would be found among those of the screen. */
+/**
+ * How long a text stays in the document, in milliseconds. Later a screen reader would find it among the texts of the
+ * screen.
+ */
 const LIFETIME = 10_000;
-/** How long the place may be missing, or covered by a wait. */
+/** For how many frames to look for an element that is missing or covered by a loading dialog. */
 const FRAMES = 600;
 
 /**
- * For those who don't see a screen change: says what has happened, and moves the focus to where the user goes on. A toast
- * (`CoreDomUtilsProvider.showToast`) is heard by itself, and `keepFocus` cares for what has the focus and goes.
+ * Helps people who don't see that a screen has changed: has a text read out, and moves the focus to where the user goes
+ * on. Toasts (`CoreDomUtilsProvider.showToast`) are read out by themselves, and `keepFocus` moves the focus when the
+ * element that has it is removed.
  */
 @Injectable({ providedIn: 'root' })
 export class CoreAnnouncer {
@@ -21,7 +28,7 @@ export class CoreAnnouncer {
   private readonly zone = inject(NgZone);
   private readonly waiting = new Set<string>();
   private lastMove = 0;
-  /** The move that a screen has asked for, while it waits for its place. */
+  /** The last move that a screen has asked for, while its target isn't there yet. */
   private askedMove = 0;
 
   constructor() {
@@ -29,11 +36,7 @@ export class CoreAnnouncer {
     this.zone.runOutsideAngular(() => ['pointerdown', 'keydown'].forEach((name) => addEventListener(name, goOn, true)));
   }
 
-  /**
-   * Readers of the screen hear the text once they have finished what they are saying.
-   *
-   * @param translate The text is a translation key.
-   */
+  /** Has a screen reader read the text once it has finished what it is reading. */
   say(text: string, translate = false): void {
     const message = translate ? this.translate.instant(text) : text;
     // Several parts of a screen may report the same.
@@ -44,11 +47,12 @@ export class CoreAnnouncer {
   }
 
   /**
-   * For a screen that changes in place: the focus goes to the heading, entry or field where the user goes on, as soon as
-   * that can take it. Whatever the user does meanwhile counts more, and so does a later call.
+   * Moves the focus to the heading, entry or field where the user goes on after a screen has changed in place, as soon
+   * as that can take the focus. It gives up when the user does something else meanwhile, or when it is called again.
    *
-   * @param find Asked again until the screen has drawn it.
-   * @param isRescue The focus is lost. Where it has been found again meanwhile, it stays, and so does the screen.
+   * @param find Called again and again until it gives an element.
+   * @param isRescue The element with the focus was removed. If something else has the focus by now, it stays there, and
+   * the screen isn't scrolled.
    */
   async moveFocusTo(find: () => HTMLElement | null | undefined, isRescue = false): Promise<void> {
     const move = isRescue ? this.lastMove : ++this.lastMove;
@@ -69,11 +73,11 @@ export class CoreAnnouncer {
           return;
         }
         if (isRescue && this.askedMove === move) {
-          // Where the user goes on counts more than where they were.
+          // The screen has asked for a move itself, which counts more than going back to where the focus was.
           continue;
         }
         const target = find();
-        // A dialog that closes gives the focus back to where it was.
+        // A closing dialog first gives the focus back to the element that had it before.
         const isReady = target && canTakeFocus(target) && !isCovered(target) && !document.querySelector('ion-loading');
         if (isReady && focusOn(target, !isRescue)) {
           return;
@@ -85,7 +89,7 @@ export class CoreAnnouncer {
   private async write(message: string): Promise<void> {
     let region: Element;
     do {
-      // Only what enters a region that was there before is read.
+      // Screen readers only read what is added to a region that was there before.
       region = findRegion();
       await new Promise((resolve) => setTimeout(resolve, DELAY));
     } while (region !== findRegion());
@@ -115,7 +119,7 @@ function focusOn(target: HTMLElement, scrolls: boolean): boolean {
     if (target.hasAttribute('tabindex')) {
       return false;
     }
-    // The tab key passes by a heading or a row.
+    // The tab key skips headings and rows, so they can't take the focus without this.
     target.tabIndex = -1;
     if (!takesFocus(target)) {
       target.removeAttribute('tabindex');
@@ -137,7 +141,7 @@ function takesFocus(element: HTMLElement): boolean {
   return element.contains((element.getRootNode() as Document | ShadowRoot).activeElement);
 }
 
-/** What lies outside of an open dialog is hidden from readers of the screen. */
+/** Finds or makes the region for texts. Screen readers ignore what is outside of an open dialog. */
 function findRegion(): Element {
   const host = findTopOverlay()?.querySelector('.ion-page') ?? document.querySelector('ion-app') ?? document.body;
   let region = host.querySelector(':scope > .core-announcer');

@@ -1,18 +1,18 @@
 import { Injectable, NgZone, inject } from '@angular/core';
 
-/** Something that the user can go back from: a pushed page, an open modal, another tab. */
+/** Something that the user can go back from, such as a pushed page, an open modal or another tab. */
 export interface CoreHistoryStep {
-  /** Forgets the step, because what it stood for is gone. */
+  /** Removes the step, because what it stood for is gone. */
   remove(): void;
 }
 
 interface Step {
   undo(): Promise<boolean> | boolean;
   place?: HTMLElement;
-  /** Leads out of what covers the screen. */
+  /** The step ends a dialog that blocks going back. */
   isWayOut?: boolean;
-  /** The user is on the way back from it, which takes as long as a page needs to ask. */
-  leaving?: boolean;
+  /** The step is being undone. That can take long, because a page may ask the user first. */
+  isBeingUndone?: boolean;
 }
 
 /**
@@ -22,31 +22,34 @@ interface Step {
 @Injectable({ providedIn: 'root' })
 export class CoreHistoryProvider {
   private steps: Step[] = [];
-  /** Entries that the browser holds beyond the first: at least one for each step. It follows `steps` with a delay. */
+  /**
+   * How many entries the browser's history has after the first one: at least one for each step. It follows `steps` with
+   * a delay.
+   */
   private depth = 0;
-  /** Entries that the user has just gone back from, and that the browser still holds. */
-  private ahead = 0;
+  /** How many entries the browser still has ahead, because the user went back from them. */
+  private forwardEntries = 0;
   private blocked = 0;
   private queue: Promise<unknown> = Promise.resolve();
-  private travelled?: () => void;
+  private onTravelled?: () => void;
 
   constructor() {
     const zone = inject(NgZone);
     document.addEventListener('backbutton', () => zone.run(() => void this.back()));
-    // Listening has taken Android's button from the system.
+    // On Android, listening to the button disables its normal effect, which has to be restored.
     this.enqueue(() => this.synchronise());
     const stale = Number(history.state?.coreStep) || 0;
     if (stale) {
-      // The page was reloaded: what those entries stood for is no longer there.
+      // After a reload of the page the steps of those entries no longer exist.
       this.enqueue(() => this.travel(-stale));
     } else {
       history.replaceState({ coreStep: 0 }, '');
     }
 
     addEventListener('popstate', (event) => {
-      if (this.travelled) {
-        this.travelled();
-        this.travelled = undefined;
+      if (this.onTravelled) {
+        this.onTravelled();
+        this.onTravelled = undefined;
       } else {
         void this.userWentTo(Number(event.state?.coreStep) || 0);
       }
@@ -69,13 +72,13 @@ export class CoreHistoryProvider {
     return { remove: () => this.remove(step) };
   }
 
-  /** Puts the steps that were taken inside an element last, because it has come back to the screen. */
-  raise(element: HTMLElement): void {
+  /** Moves the steps inside an element to the end, because the element has come back to the screen. */
+  moveToEnd(element: HTMLElement): void {
     const inside = this.steps.filter(({ place }) => place && element.contains(place));
     this.steps = [...this.steps.filter((step) => !inside.includes(step)), ...inside];
   }
 
-  /** Until the returned operation is called, going back does nothing: the application is busy. */
+  /** Makes going back do nothing until the returned function is called, because the application is busy. */
   block(): () => void {
     this.blocked++;
     this.enqueue(() => this.synchronise());
@@ -92,61 +95,65 @@ export class CoreHistoryProvider {
   }
 
   private async synchronise(): Promise<void> {
-    // Without an entry of its own, going back leaves the application.
+    // When the history has no entry of ours, going back leaves the application.
     const wanted = Math.max(this.steps.length, this.blocked ? 1 : 0);
     navigator.app?.overrideBackbutton(wanted > 0);
 
-    if (this.depth < wanted && this.ahead) {
-      // Back to the entries that are still there, so that no new ones pile up.
-      const by = Math.min(this.ahead, wanted - this.depth);
+    if (this.depth < wanted && this.forwardEntries) {
+      // Uses the entries that the browser still has ahead, so that the history doesn't keep growing.
+      const by = Math.min(this.forwardEntries, wanted - this.depth);
       this.depth += by;
-      this.ahead = 0;
+      this.forwardEntries = 0;
       await this.travel(by);
     }
     while (this.depth < wanted) {
       history.pushState({ coreStep: ++this.depth }, '');
-      this.ahead = 0;
+      this.forwardEntries = 0;
     }
-    // The browser needs a moment for a way back, and whoever goes back or reloads meanwhile is ignored. So entries that
-    // stand for nothing any more stay for the next steps, until the next way back would leave the application.
+    // Going back in the browser's history takes a moment, and whatever the user does meanwhile is ignored. So entries
+    // without a step are kept for later steps. They are only removed when no step is left, because going back must then
+    // leave the application.
     if (this.depth && !wanted) {
       const by = -this.depth;
-      this.depth = this.ahead = 0;
+      this.depth = this.forwardEntries = 0;
       await this.travel(by);
     }
   }
 
   /**
-   * A page may ask before it lets the user go. The queue doesn't wait for the answer: the question is a step of its own,
-   * from which the user can go back as well.
+   * Undoes the steps that the user went back from in the browser. A page may ask the user first. The queue doesn't wait
+   * for that answer, because the question is a step of its own, from which the user can go back as well.
    */
   private async userWentTo(depth: number): Promise<void> {
     const count = this.depth - depth;
-    this.ahead = Math.max(0, this.ahead + count);
+    this.forwardEntries = Math.max(0, this.forwardEntries + count);
     this.depth = depth;
 
     for (let undone = 0; undone < count && (await this.undoLast()); undone++) {
-      // One step after the other, until one refuses.
+      // Undoes one step after the other until one refuses.
     }
     this.enqueue(() => this.synchronise());
   }
 
   private async undoLast(): Promise<boolean> {
-    const step = [...this.steps].reverse().find(({ leaving, isWayOut }) => !leaving && (isWayOut || !this.blocked));
+    const step = [...this.steps]
+      .reverse()
+      .find(({ isBeingUndone, isWayOut }) => !isBeingUndone && (isWayOut || !this.blocked));
     if (!step) {
       return false;
     }
-    step.leaving = true;
+    step.isBeingUndone = true;
     try {
       if (!(await step.undo())) {
-        // A dialog may have been closing already, by the escape key or by itself: the user means what was before it.
+        // The dialog may have been closing already, by the escape key or by itself. Then the user means the step before
+        // it.
         return !this.steps.includes(step) && (await this.undoLast());
       }
       this.remove(step);
 
       return true;
     } finally {
-      step.leaving = false;
+      step.isBeingUndone = false;
     }
   }
 
@@ -160,12 +167,12 @@ export class CoreHistoryProvider {
 
   private travel(by: number): Promise<void> {
     return new Promise((resolve) => {
-      this.travelled = resolve;
+      this.onTravelled = resolve;
       history.go(by);
-      // The browser stays silent when it has no such entry.
+      // The browser sends no event when it has no such entry.
       setTimeout(() => {
-        if (this.travelled === resolve) {
-          this.travelled = undefined;
+        if (this.onTravelled === resolve) {
+          this.onTravelled = undefined;
           resolve();
         }
       }, 500);

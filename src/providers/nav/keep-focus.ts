@@ -2,28 +2,29 @@ import type { CoreAnnouncer } from './announcer';
 
 const FIELDS = 'input, textarea, select, [contenteditable]';
 
-/** Where something stood that has gone. */
+/** The place from which an element was removed. */
 interface Gap {
   parent: HTMLElement;
   previous: Node | null;
   next: Node | null;
 }
 
-/** What has the focus, or gets it back when nothing stands over it any more. */
+/** An element that has the focus, or will get it back when the dialog over it closes. */
 interface Place {
-  /** All pages together, or one dialog. */
+  /** The element for all pages together, or for one dialog. */
   layer: Element;
   element: HTMLElement;
   gaps: Gap[];
 }
 
 /**
- * When what has the focus goes, such as a deleted row, the browser leaves the focus nowhere, and readers of the screen
- * begin at its top again. It goes to what has taken its place, or else to the neighbour. What only can't have it for a
- * while, such as a button during its work, gets it back.
+ * Keeps the focus near its place. When the element with the focus is removed, such as a deleted row, the browser leaves
+ * the focus nowhere, and screen readers begin at the top again. So the focus moves to what has taken the element's
+ * place, or to its neighbour. An element that is only disabled for a while, such as a button during its work, gets the
+ * focus back.
  */
 export function keepFocus(announcer: CoreAnnouncer): void {
-  /** The last one has the focus. */
+  /** The last of these has the focus. */
   let places: Place[] = [];
 
   const findWayOn = (): HTMLElement | null | undefined => {
@@ -43,7 +44,7 @@ export function keepFocus(announcer: CoreAnnouncer): void {
     }
     const { element, gaps } = places.at(-1)!;
     if (gaps.length ? document.activeElement === document.body : element.closest(':disabled, [inert]:not(.ion-page)')) {
-      // The screen may still be drawing what comes in its place.
+      // The screen may not have drawn yet what comes in its place.
       void announcer.moveFocusTo(findWayOn, true);
     }
   });
@@ -51,7 +52,7 @@ export function keepFocus(announcer: CoreAnnouncer): void {
   document.addEventListener('focusin', ({ target }) => {
     const element = target as HTMLElement;
     const layer = element.closest('ion-app > *') ?? document.body;
-    // A dialog gives the focus back itself, but not to the row that it has asked about and that is deleted meanwhile.
+    // A closing dialog gives the focus back itself, except to a row that was deleted meanwhile.
     places = places.filter((place) => place.layer !== layer && place.layer.isConnected);
     places.push({ layer, element, gaps: [] });
     changes.disconnect();
@@ -59,7 +60,7 @@ export function keepFocus(announcer: CoreAnnouncer): void {
   });
 
   document.addEventListener('focusout', ({ target }) =>
-    // Not because it is being taken out: the user has left it.
+    // If the element is still there, it has lost the focus because the user has moved on.
     setTimeout(() => {
       const element = places.at(-1)?.element;
       if (target === element && element?.isConnected && !element.closest(':disabled, [inert]')) {
@@ -71,7 +72,7 @@ export function keepFocus(announcer: CoreAnnouncer): void {
   document.addEventListener(
     'keydown',
     (event) => {
-      // The key was pressed for what had the focus before.
+      // The user is still holding the key that was pressed on the element before.
       if (event.repeat && event.key === 'Enter' && !(event.target as HTMLElement).closest(FIELDS)) {
         event.preventDefault();
       }
@@ -80,7 +81,7 @@ export function keepFocus(announcer: CoreAnnouncer): void {
   );
 }
 
-/** No further than to its page: pages give the focus back themselves. */
+/** Observes the element and all parents up to its page. Pages give the focus back themselves. */
 function observe(changes: MutationObserver, element: HTMLElement): void {
   for (let part = element; part.parentElement && !part.matches('.ion-page'); part = part.parentElement) {
     changes.observe(part, { childList: true, attributeFilter: ['disabled', 'inert'] });
@@ -88,7 +89,7 @@ function observe(changes: MutationObserver, element: HTMLElement): void {
   }
 }
 
-/** What stands in it. Some elements have no box of their own, only what is in them. */
+/** Gives the visible children of an element. Some children have no box of their own, so their children count. */
 function findRows(parent: Element): HTMLElement[] {
   const children = [...parent.children].filter(({ ariaHidden }) => ariaHidden !== 'true') as HTMLElement[];
 

@@ -1,14 +1,17 @@
-/** Text at 400 %, or a phone on its side with its keyboard: the bars would take the room of what is read. */
+/**
+ * On such low screens, as with text at 400 % or a phone on its side with its keyboard, the bars would take up the room
+ * for the content.
+ */
 const LOW = '(max-height: 320px)';
-/** In pixels. A finger that rests moves a little. */
+/** Smaller movements don't count as scrolling, because a resting finger moves a little. In pixels. */
 const STEP = 8;
-/** In milliseconds: so long lists and their places move by themselves after the bars have. */
+/** How long to ignore scrolling after the bars have moved, because lists then move by themselves. In milliseconds. */
 const SETTLING = 200;
 const AWAY = 'core-bars-away';
-/** Every scrolling begins with one of them. */
+/** Events with which the user begins to scroll. */
 const BEGINNINGS = ['pointerdown', 'touchstart', 'wheel', 'keydown'];
 
-/** On a very low screen the bars go with what is scrolled, and come back on the way up. */
+/** On a very low screen, hides the bars while the user scrolls down, and shows them again on the way up. */
 export function clearLowScreens(): void {
   const low = matchMedia(LOW);
   const known = new WeakSet<Element>();
@@ -34,7 +37,7 @@ export function clearLowScreens(): void {
           return;
         }
         last += moved;
-        // Without the bars more fits on the screen, and its end moves by itself.
+        // Without the bars the content has more room, so that its end moves by itself.
         const isAtEnd = last + scroller.clientHeight >= scroller.scrollHeight - 1;
         if (low.matches && !isSettling && (moved > 0 || !isAtEnd)) {
           setAway(moved > 0);

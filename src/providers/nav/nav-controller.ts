@@ -11,7 +11,7 @@ import { CorePageTransition, type CoreTransitionOptions, canAnimate, nextFrame }
 
 export interface CoreNavOptions extends CoreTransitionOptions {
   animate?: boolean;
-  /** Leaves pages without asking them, as when the session behind them has ended. */
+  /** Leaves pages without asking them first, for example when the session has ended. */
   force?: boolean;
 }
 
@@ -41,17 +41,16 @@ export class CoreNavController {
   private readonly zone = inject(NgZone);
   private readonly children = new Set<CoreNavController>();
   /**
-   * For a stack that lies over something else: goes back from its first page. Without it there is no way back from
-   * there.
+   * Goes back from the first page, for a stack that covers something else. Without it there is no way back from there.
    */
-  private leaveFirst?: () => Promise<boolean>;
-  /** Takes the place of the only page when that is closed. */
+  private goBackFromFirst?: () => Promise<boolean>;
+  /** Called when the only page is closed, to show something in its place. */
   whenEmpty?: () => Promise<boolean>;
   private container?: HTMLElement;
   private entries: Entry[] = [];
   private queue: Promise<unknown> = Promise.resolve();
   private destroyed = false;
-  /** What is on its way to the screen. */
+  /** The page that is being opened. */
   private opening?: { page: string; params: object };
 
   /** Called by the element that holds the stack. */
@@ -63,17 +62,20 @@ export class CoreNavController {
   destroy(): void {
     this.destroyed = true;
     this.parent?.children.delete(this);
-    this.drop(this.entries.splice(0));
+    this.destroyEntries(this.entries.splice(0));
   }
 
   get length(): number {
     return this.entries.length;
   }
 
-  /** The whole stack has come to the screen or left it, with the tab or the pane that holds it. */
+  /**
+   * Tells the shown pages that the whole stack has come to the screen or left it, with the tab or the pane that holds
+   * it.
+   */
   setShown(shown: boolean): void {
     const active = this.getActive();
-    const views = active ? this.shownWith(active) : [];
+    const views = active ? this.getShownViews(active) : [];
     if (shown) {
       views.forEach((view) => view.willEnter());
       views.forEach((view) => view.didEnter());
@@ -89,7 +91,7 @@ export class CoreNavController {
   }
 
   /** The stack that the page on the screen shows, such as that of the open tab; this one when it shows none. */
-  getInner(): CoreNavController {
+  getInnerStack(): CoreNavController {
     const page = this.getActive()?.element;
 
     return (
@@ -103,12 +105,14 @@ export class CoreNavController {
   }
 
   canGoBack(): boolean {
-    return this.entries.length > 1 || !!this.leaveFirst;
+    return this.entries.length > 1 || !!this.goBackFromFirst;
   }
 
-  /** @param leave Goes back from the first page, now that the stack lies over something else. Nothing when it doesn't. */
-  setWayOut(leave?: () => Promise<boolean>): void {
-    this.leaveFirst = leave;
+  /**
+   * @param goBack Goes back from the first page, while the stack covers something else. Nothing when it covers nothing.
+   */
+  setWayBack(goBack?: () => Promise<boolean>): void {
+    this.goBackFromFirst = goBack;
     this.changes.next();
   }
 
@@ -121,27 +125,27 @@ export class CoreNavController {
 
   /** @param page Known at run time only: a record names it, or a site. */
   pushByName(page: string, params: object = {}, options: CoreNavOptions = {}): Promise<boolean> {
-    // A second tap reaches the button before the new page covers it.
+    // A second tap can reach the button before the new page covers it.
     if (this.opening?.page === page && haveSameValues(this.opening.params, params)) {
       return Promise.resolve(false);
     }
     const opening = { page, params };
     this.opening = opening;
 
-    return this.open(page, params, options).finally(() => {
+    return this.openPage(page, params, options).finally(() => {
       if (this.opening === opening) {
         this.opening = undefined;
       }
     });
   }
 
-  private open(page: string, params: object, options: CoreNavOptions): Promise<boolean> {
+  private openPage(page: string, params: object, options: CoreNavOptions): Promise<boolean> {
     return this.enqueue(async () => {
       const leaving = this.entries[this.entries.length - 1];
       if (leaving) {
         leaving.focus = focusedElement(leaving.view.element);
       }
-      const view = await this.create(page, params);
+      const view = await this.createView(page, params);
       if (!view) {
         return false;
       }
@@ -150,7 +154,7 @@ export class CoreNavController {
         entry.step = this.history.add(() => this.pop(), this.container);
       }
       this.entries.push(entry);
-      await this.show(entry, leaving?.view, { direction: 'forward', ...options }, !!leaving);
+      await this.bringToScreen(entry, leaving?.view, { direction: 'forward', ...options }, !!leaving);
 
       return true;
     });
@@ -158,8 +162,8 @@ export class CoreNavController {
 
   pop(options: CoreNavOptions = {}): Promise<boolean> {
     return this.enqueue(async () => {
-      if (this.entries.length === 1 && this.leaveFirst) {
-        return (options.force || (await this.canLeave())) && this.leaveFirst();
+      if (this.entries.length === 1 && this.goBackFromFirst) {
+        return (options.force || (await this.canLeave())) && this.goBackFromFirst();
       }
 
       return this.goBackTo(this.entries.length - 2, options);
@@ -176,20 +180,20 @@ export class CoreNavController {
   }
 
   /**
-   * Closes a page, wherever it stands in the stack, because what it shows is done or gone. Beside a list its place is
-   * empty then.
+   * Closes a page, wherever it is in the stack, because what it shows is done or gone. Beside a list an empty pane
+   * takes its place.
    */
   remove(page: unknown, options: CoreNavOptions = {}): Promise<boolean> {
     return this.enqueue(async () => {
       const index = this.indexOf(page);
-      const leave = this.leaveFirst ?? this.whenEmpty;
+      const leave = this.goBackFromFirst ?? this.whenEmpty;
       if (index === 0 && this.entries.length === 1 && leave) {
         return ((options.force ?? true) || (await this.canLeave())) && leave();
       }
       if (index === this.entries.length - 1) {
         return this.goBackTo(index - 1, { force: true, ...options });
       }
-      this.drop(index < 0 ? [] : this.entries.splice(index, 1));
+      this.destroyEntries(index < 0 ? [] : this.entries.splice(index, 1));
 
       return index >= 0;
     });
@@ -208,20 +212,25 @@ export class CoreNavController {
       if (!options.force && !(await this.canLeave())) {
         return false;
       }
-      const view = await this.create(page, params);
+      const view = await this.createView(page, params);
       if (!view) {
         return false;
       }
       const entry: Entry = { view };
       const old = this.entries.splice(0, this.entries.length, entry);
-      await this.show(entry, old[old.length - 1]?.view, { direction: 'back', animate: false, ...options }, false);
-      this.drop(old);
+      await this.bringToScreen(
+        entry,
+        old[old.length - 1]?.view,
+        { direction: 'back', animate: false, ...options },
+        false,
+      );
+      this.destroyEntries(old);
 
       return true;
     });
   }
 
-  /** Asks the page on the screen, and the pages that it shows in stacks of its own. */
+  /** Asks the page on the screen, and the pages in its own stacks, whether the user may leave. */
   async canLeave(): Promise<boolean> {
     const active = this.getActive();
     for (const child of this.children) {
@@ -242,14 +251,14 @@ export class CoreNavController {
 
     const gone = this.entries.splice(index + 1);
     gone.forEach(({ step }) => step?.remove());
-    await this.show(entering, leaving, { direction: 'back', ...options }, index > 0);
-    this.drop(gone);
+    await this.bringToScreen(entering, leaving, { direction: 'back', ...options }, index > 0);
+    this.destroyEntries(gone);
 
     return true;
   }
 
-  /** Nothing when the whole stack has gone while the code of the page was on its way. */
-  private async create(page: string, params: object): Promise<CorePageView | undefined> {
+  /** Gives nothing when the stack was destroyed while the code of the page was loading. */
+  private async createView(page: string, params: object): Promise<CorePageView | undefined> {
     const type = await this.pages.load(page);
     if (this.destroyed) {
       return undefined;
@@ -261,7 +270,7 @@ export class CoreNavController {
     return view;
   }
 
-  private async show(
+  private async bringToScreen(
     { view, focus }: Entry,
     leaving: CorePageView | undefined,
     options: CoreNavOptions,
@@ -270,15 +279,15 @@ export class CoreNavController {
     const { element } = view;
     element.classList.remove('core-page-hidden');
     element.inert = false;
-    // In a hidden tab nobody comes or goes; the page enters when the tab is shown.
+    // In a hidden tab no page enters or leaves. That happens when the tab is shown.
     const onScreen = isOnScreen(this.container);
-    const coming = onScreen ? this.shownWith(view) : [];
-    const going = onScreen && leaving ? this.shownWith(leaving) : [];
+    const coming = onScreen ? this.getShownViews(view) : [];
+    const going = onScreen && leaving ? this.getShownViews(leaving) : [];
     coming.forEach((page) => page.willEnter());
     going.forEach((page) => page.willLeave());
 
     if (leaving && options.animate !== false && canAnimate(element)) {
-      // The page's elements build themselves in the next frame; moving it earlier would show it empty.
+      // The elements of the page are built in the next frame. Before that the animation would move an empty page.
       await nextFrame();
       element.classList.remove('core-page-waiting');
       await new CorePageTransition({ entering: element, leaving: leaving.element, canGoBack }, options).play();
@@ -295,16 +304,16 @@ export class CoreNavController {
     this.changes.next();
   }
 
-  /** A page with the pages that it shows in stacks of its own, but without those in its hidden tabs. */
-  private shownWith(view: CorePageView): CorePageView[] {
+  /** Gives a page and the pages that it shows in its own stacks, without those in hidden tabs. */
+  private getShownViews(view: CorePageView): CorePageView[] {
     const inner = [...this.children]
       .filter(({ container }) => view.element.contains(container ?? null) && isOnScreen(container))
-      .flatMap((child) => (child.getActive() ? child.shownWith(child.getActive()!) : []));
+      .flatMap((child) => (child.getActive() ? child.getShownViews(child.getActive()!) : []));
 
     return [view, ...inner];
   }
 
-  private drop(entries: Entry[]): void {
+  private destroyEntries(entries: Entry[]): void {
     for (const entry of entries) {
       entry.step?.remove();
       entry.view.destroy();
@@ -325,7 +334,7 @@ export class CoreNavController {
         return false;
       }
     };
-    // Plugins call from outside the zone, where the buttons of a new page would do nothing.
+    // Plugins call this from outside of Angular's zone, where the buttons of a new page would not work.
     const result = this.queue.then(() => this.zone.run(run));
     this.queue = result;
 
@@ -334,7 +343,7 @@ export class CoreNavController {
 }
 
 function isOnScreen(container?: HTMLElement): boolean {
-  // A modal opens only once it holds its page, which may begin a stack of its own.
+  // A modal page is created before its overlay is shown, and may begin a stack of its own.
   return !!container && (container.getClientRects().length > 0 || !!container.closest('.overlay-hidden'));
 }
 
@@ -351,12 +360,12 @@ function focusedElement(page: HTMLElement): HTMLElement | undefined {
 }
 
 /**
- * The focus has gone with the page that had it. It comes back to where it was, or starts at the title of the new page,
- * which a screen reader then reads.
+ * Moves the focus to where it was when the user left this page, or to the title of a new page, which a screen reader
+ * then reads.
  */
 async function moveFocus(page: CorePageView, earlier?: HTMLElement): Promise<void> {
   const target = earlier?.isConnected ? earlier : page.title;
-  // The bar around a new title builds itself in the next frames, and until then nothing in it can take the focus.
+  // The toolbar around the title is built in the next frames. Before that its title can't take the focus.
   for (let frame = 0; frame < 5 && target && !target.getClientRects().length; frame++) {
     await nextFrame();
   }
@@ -366,7 +375,10 @@ async function moveFocus(page: CorePageView, earlier?: HTMLElement): Promise<voi
   }
 }
 
-/** Records among the values, such as the arguments of a plugin, are made anew with each tap. */
+/**
+ * Compares the values of two records of parameters. Records inside them, such as the arguments of a plugin, are new
+ * objects with each tap.
+ */
 function haveSameValues(first: object, second: object, depth = 1): boolean {
   const names = Object.keys(first) as (keyof typeof first)[];
 

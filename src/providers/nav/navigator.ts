@@ -21,7 +21,7 @@ export interface CoreModalOptions {
   backdropDismiss?: boolean;
   enterAnimation?: string;
   leaveAnimation?: string;
-  /** Neither going back nor a tap beside it closes the modal: only its page does. */
+  /** The modal is only closed by its own page, and neither by going back nor by a tap beside it. */
   stays?: boolean;
 }
 
@@ -37,7 +37,7 @@ export abstract class CoreModalRef {
 
 type OverlayElement = HTMLIonModalElement | HTMLIonPopoverElement;
 
-/** The way to the root stack and to everything that opens over it: modal pages and popovers. */
+/** Gives access to the root stack, and opens modal pages and popovers over it. */
 @Injectable({ providedIn: 'root' })
 export class CoreNavigatorProvider {
   /** Emits whenever another page comes to the screen, in any stack. */
@@ -48,7 +48,7 @@ export class CoreNavigatorProvider {
   private readonly history = inject(CoreHistoryProvider);
   private readonly rootInjector = inject(Injector);
   private readonly zone = inject(NgZone);
-  private readonly open: {
+  private readonly overlays: {
     element: OverlayElement;
     close(data?: unknown, role?: string): Promise<boolean>;
     canLeave(): Promise<boolean>;
@@ -67,8 +67,8 @@ export class CoreNavigatorProvider {
     return this.root;
   }
 
-  /** The page of the root stack, once one has come to the screen. */
-  getPage(): CorePageView | undefined {
+  /** The page that the root stack shows, once there is one. */
+  getRootPage(): CorePageView | undefined {
     return this.root?.getActive();
   }
 
@@ -110,7 +110,7 @@ export class CoreNavigatorProvider {
       });
     };
 
-    return this.present(page, params, injector, create, options.stays);
+    return this.openOverlayInZone(page, params, injector, create, options.stays);
   }
 
   /** Opens a page as a small panel beside the element that was tapped. */
@@ -125,7 +125,7 @@ export class CoreNavigatorProvider {
     options: CoreModalOptions = {},
     injector: Injector = this.rootInjector,
   ): Promise<CoreModalResult> {
-    return this.present(page, params, injector, async (overlay) => {
+    return this.openOverlayInZone(page, params, injector, async (overlay) => {
       (await import('@ionic/core/components/ion-popover.js')).defineCustomElement();
 
       return popoverController.create({
@@ -139,12 +139,14 @@ export class CoreNavigatorProvider {
 
   /** Closes the modal page that is open over the application, if one is. */
   async closeModal(): Promise<void> {
-    await this.open[this.open.length - 1]?.close();
+    await this.overlays[this.overlays.length - 1]?.close();
   }
 
-  /** Asks everything that closes when the user leaves the account: the pages over the application first. */
+  /**
+   * Asks all pages that close when the user leaves the account, beginning with modal pages, whether the user may go.
+   */
   async canLeave(): Promise<boolean> {
-    for (const { canLeave } of [...this.open].reverse()) {
+    for (const { canLeave } of [...this.overlays].reverse()) {
       if (!(await canLeave())) {
         return false;
       }
@@ -153,13 +155,13 @@ export class CoreNavigatorProvider {
     return this.getRoot().canLeave();
   }
 
-  /** Closes every modal page and popover, because what they belong to is gone. */
+  /** Closes all modal pages and popovers without asking, because what they belong to is gone. */
   async closeAll(): Promise<void> {
-    await Promise.all([...this.open].reverse().map(({ element }) => element.dismiss()));
+    await Promise.all([...this.overlays].reverse().map(({ element }) => element.dismiss()));
   }
 
-  /** Plugins call from outside the zone, where the buttons of a new page would do nothing. */
-  private present(...overlay: Parameters<CoreNavigatorProvider['show']>): Promise<CoreModalResult> {
+  /** Plugins call this from outside of Angular's zone, where the buttons of a new page would not work. */
+  private openOverlayInZone(...overlay: Parameters<CoreNavigatorProvider['show']>): Promise<CoreModalResult> {
     return this.zone.run(() => this.show(...overlay));
   }
 
@@ -173,7 +175,7 @@ export class CoreNavigatorProvider {
     let element: OverlayElement;
     let view: CorePageView | undefined;
     const release = holdTaps(() => view?.element);
-    // The code of a page may be long in coming over a bad connection. The user can do something else then.
+    // Over a bad connection the code of a page may take long. After a while the user can do something else.
     setTimeout(release, OPENING_PATIENCE);
 
     const close = async (data?: unknown, role?: string): Promise<boolean> => element.dismiss(data, role);
@@ -209,11 +211,11 @@ export class CoreNavigatorProvider {
     }
 
     if ('canDismiss' in element) {
-      // Tapping beside a modal leaves its page like going back does.
+      // A tap beside a modal page leaves it as going back does, so the page is asked.
       element.canDismiss = async (_data, role) => role !== 'backdrop' || (!stays && (await canLeave()));
 
       if (!element.backdropDismiss) {
-        // The framework then ignores the escape key too.
+        // Without `backdropDismiss` Ionic ignores the escape key, too.
         element.addEventListener('keydown', (event) => {
           if (event.key === 'Escape' && !event.isComposing && !event.defaultPrevented) {
             void this.history.back();
@@ -226,18 +228,18 @@ export class CoreNavigatorProvider {
     }
 
     const entry = { element, close, canLeave };
-    this.open.push(entry);
+    this.overlays.push(entry);
     const step = this.history.add(async () => !stays && (await canLeave()) && element.dismiss(undefined, 'back'));
-    // While it fades away, going back is meant for what lies under it.
+    // From the start of the closing animation on, going back applies to what is below.
     void element.onWillDismiss().then(() => {
-      this.open.splice(this.open.indexOf(entry), 1);
+      this.overlays.splice(this.overlays.indexOf(entry), 1);
       step.remove();
     });
     const closed = element.onDidDismiss();
 
     await element.present().finally(release);
     view?.didEnter();
-    // Titles that are texts of a site come a little later.
+    // Titles that come from the site are filled in a little later.
     nameDialog(element);
 
     const { data, role } = await closed;
@@ -246,16 +248,16 @@ export class CoreNavigatorProvider {
   }
 }
 
-/** A popover stays where its button was, which may be beside the screen once the device is turned. */
+/** Closes a popover when the width of the window changes, because its button is somewhere else then. */
 function closeWhenTurned(popover: OverlayElement): void {
   const width = innerWidth;
-  // A keyboard that comes up changes the height only.
+  // The keyboard on the screen only changes the height.
   const check = (): void => void (innerWidth !== width && popover.dismiss());
   addEventListener('resize', check);
   void popover.onDidDismiss().then(() => removeEventListener('resize', check));
 }
 
-/** Readers of the screen hear the title of what has opened. */
+/** Gives the dialog the title of its page as a name, for screen readers. */
 function nameDialog(overlay: HTMLElement): void {
   const title = overlay.querySelector('ion-title')?.textContent?.trim();
   if (title) {
@@ -263,14 +265,14 @@ function nameDialog(overlay: HTMLElement): void {
   }
 }
 
-/** What a button is called for those who can't see it. */
+/** Gives the name that a button has for screen readers. */
 function nameOf(target?: EventTarget | null): string | undefined {
   const button = target instanceof Element ? target.closest('button, [aria-label]') : null;
 
   return button?.getAttribute('aria-label') ?? button?.textContent?.trim();
 }
 
-/** The screen framework animates modals with its own animation objects. */
+/** Translates our animation into Ionic's animation objects. */
 function lateralAnimation(leaving: boolean) {
   return (host: HTMLElement): any => {
     const root = host.shadowRoot ?? host;

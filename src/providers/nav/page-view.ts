@@ -17,7 +17,7 @@ import type { CorePageName, CorePageParams } from '@classes/pages';
 
 import type { CorePage } from './pages';
 
-/** How far these keys move a page, in parts of the screen's height. */
+/** How far these keys scroll a page, in screen heights. */
 const KEYS: Record<string, number> = {
   ArrowDown: 0.1,
   ArrowUp: -0.1,
@@ -43,11 +43,11 @@ export class CoreNavParams<N extends CorePageName> {
 /** Tells the parts of a page whether the page is on the screen. */
 export class CorePageVisibility {
   readonly changes = new Subject<boolean>();
-  /** The user wants what the site has now, also of parts that load by themselves. */
+  /** Emits when the user refreshes the page, for parts of it that load by themselves. */
   readonly refreshed = new Subject<void>();
-  /** Parts of the page that are asked before it closes. One that rejects, or gives false, keeps it open. */
+  /** Functions that are called before the page closes. If one rejects or gives false, the page stays open. */
   readonly guards = new Set<() => boolean | Promise<boolean>>();
-  /** The page stands still. */
+  /** The page has fully arrived: its animation is over. */
   hasArrived = false;
   private shown = false;
 
@@ -55,7 +55,7 @@ export class CorePageVisibility {
     return this.shown;
   }
 
-  set(shown: boolean): void {
+  setShown(shown: boolean): void {
     this.shown = shown;
     this.changes.next(shown);
   }
@@ -65,7 +65,7 @@ export class CorePageVisibility {
 export class CorePageView {
   readonly element: HTMLElement;
   readonly page: CorePage;
-  /** Hidden pages cost nothing: nobody checks their templates. */
+  /** Angular's change detection is only run for pages that aren't hidden. */
   private state: 'hidden' | 'entering' | 'shown' | 'leaving' = 'hidden';
   private failed = false;
 
@@ -82,7 +82,8 @@ export class CorePageView {
     this.element.addEventListener('keydown', (event) => {
       this.scroll(event);
       if (event.key === 'Enter') {
-        // Pages are drawn once a frame. What was typed since then may have enabled the button that the key presses.
+        // Change detection runs once a frame. A letter that was typed since may have enabled the button that this key
+        // presses.
         this.check();
       }
     });
@@ -92,7 +93,7 @@ export class CorePageView {
     return this.element.querySelector<HTMLElement>(':scope > ion-header ion-title');
   }
 
-  /** A template that throws leaves its own page as it is and every other page alone. */
+  /** Runs change detection for this page. An error in its template doesn't affect other pages. */
   check(): void {
     if (this.state !== 'hidden') {
       try {
@@ -110,8 +111,8 @@ export class CorePageView {
   willEnter(): void {
     if (this.state === 'hidden') {
       this.state = 'entering';
-      this.visibility.set(true);
-      // The page's own start comes first.
+      this.visibility.setShown(true);
+      // The page's `ngOnInit` runs before `ionViewWillEnter`.
       this.check();
       this.markTitle();
       this.page.ionViewWillEnter?.();
@@ -140,20 +141,23 @@ export class CorePageView {
       this.page.ionViewDidLeave?.();
       this.check();
       this.state = 'hidden';
-      this.visibility.set(false);
+      this.visibility.setShown(false);
     }
   }
 
-  /** Readers of the screen start at the title of a new page. */
+  /** Makes the title a heading that can take the focus, because screen readers start there on a new page. */
   private markTitle(): void {
     this.title?.setAttribute('role', 'heading');
     this.title?.setAttribute('aria-level', '1');
     this.title?.setAttribute('tabindex', '-1');
-    // Only such a title may have more than one line.
+    // Ionic allows several lines only in titles of this size.
     this.title?.setAttribute('size', 'small');
   }
 
-  /** The title, where the focus starts, lies outside of what scrolls. */
+  /**
+   * Lets the keys scroll the page while its title has the focus. The title is outside of the scrolled area, so the
+   * browser doesn't do that.
+   */
   private scroll(event: KeyboardEvent): void {
     if (event.target === this.title && event.key in KEYS) {
       event.preventDefault();
@@ -197,12 +201,13 @@ export class CorePageViewFactory {
     const app = inject(ApplicationRef);
     zone.onMicrotaskEmpty.subscribe(() => {
       zone.run(() => this.views.forEach((view) => view.check()));
-      // What the pages want done after they have been drawn, such as taking out an element that fades away.
+      // Runs what pages have planned for after the change detection, such as removing an element at the end of its
+      // animation.
       app.tick();
     });
   }
 
-  /** @param injector What the page finds beside the application's own services: the navigation that shows it. */
+  /** @param injector Provides what belongs to the place of the page, such as the stack that shows it. */
   create(
     type: Type<unknown>,
     name: string,

@@ -1,24 +1,24 @@
 const OVERLAYS = ['Modal', 'Popover', 'Alert', 'ActionSheet', 'Loading'];
-/** They want an answer of the user. */
+/** Overlays that the user has to answer or close. */
 const ANSWERED = 'ion-modal, ion-popover, ion-alert, ion-action-sheet';
 const ALL = `${ANSWERED}, ion-loading`;
 
 /**
- * Whether something lies over an element that wants an answer first. An element that takes the focus behind it would send
- * the focus to a button there, and the next press of the enter key with it.
+ * Whether an overlay covers the element. Taking the focus behind an overlay would send it to a button there, which the
+ * next press of the enter key would tap.
  */
 export function isCovered(element: HTMLElement): boolean {
   return findOpen(ANSWERED).some((overlay) => !overlay.contains(element));
 }
 
-/** The dialog that lies over everything else, if one does. */
+/** Gives the topmost overlay, if there is one. */
 export function findTopOverlay(): Element | undefined {
   return findOpen(ANSWERED).at(-1);
 }
 
 /**
- * The screen framework hides the pages from readers of the screen while something lies over them. When two overlays
- * close at once, each leaves it to the other to show the pages again.
+ * Shows the pages to screen readers again after the last overlay has closed. Ionic hides them meanwhile. But when two
+ * overlays close at once, each relies on the other to show them again.
  */
 export function unlockScreenBehindOverlays(): void {
   const unlock = ({ target }: Event): void => {

@@ -1,11 +1,11 @@
 const EVENTS = ['click', 'keydown', 'submit'];
 
 /**
- * What opens over the screen needs a moment to appear. Until it is there, a second tap would reach the button under it
- * once more, or a button of its own before anybody has read it. Nothing gets through until the returned operation is
+ * Keeps taps from the screen while something is opening over it. Otherwise a second tap would reach the same button
+ * again, or a button of the overlay before anybody has read it. Taps get through again when the returned function is
  * called.
  *
- * @param opening Gives what takes taps already.
+ * @param opening Gives the element that may be tapped already.
  */
 export function holdTaps(opening: () => HTMLElement | undefined = () => undefined): () => void {
   const stop = (event: Event): void => {

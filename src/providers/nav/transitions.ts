@@ -26,7 +26,7 @@ export function motionIsReduced(): boolean {
   return matchMedia('(prefers-reduced-motion: reduce)').matches;
 }
 
-/** Nothing moves in a hidden window: an animation would never end there. */
+/** Whether an animation can run. In a hidden window it would never end. */
 export function canAnimate(element: HTMLElement): boolean {
   return !motionIsReduced() && !document.hidden && element.getClientRects().length > 0;
 }
@@ -35,7 +35,7 @@ export function nextFrame(): Promise<unknown> {
   return atMost(100, new Promise((resolve) => requestAnimationFrame(resolve)));
 }
 
-/** The window may be hidden in the middle of a movement, which then stands still. */
+/** Waits for an animation, but not for ever, because it stops when the window is hidden. */
 function atMost(ms: number, work: Promise<unknown>): Promise<unknown> {
   return Promise.race([work, new Promise((resolve) => setTimeout(resolve, ms))]);
 }
@@ -53,8 +53,8 @@ function move(from: [number, number], to: [number, number]): Frames {
 }
 
 /**
- * Moves whole pages, header, footer and content as one piece, which keeps pages with tabs and split views still. Only
- * the back button of the bar has a movement of its own.
+ * Animates whole pages as one piece, so that tabs and split views in them don't move separately. Only the back button
+ * moves on its own.
  */
 export class CorePageTransition {
   static readonly NAME = 'core-page-transition';
@@ -102,7 +102,7 @@ export class CorePageTransition {
     return element?.animate?.(frames, {
       duration: this.options.duration ?? PAGE_DURATION,
       easing: this.options.easing ?? EASING,
-      // The last frame stays until both pages have arrived, so that none of them jumps.
+      // The last frame is kept until both pages have arrived, so that neither jumps.
       fill: 'both',
     });
   }

@@ -15,10 +15,10 @@ import type { CoreSyncBaseProvider } from './sync-base';
 import type { OfflineRow } from './table';
 import { findOriginal, listOf, mergeFiles, placeInWork, takeFiles } from './versions';
 
-/** One version of somebody's work, on its way to the site. */
+/** One version of a piece of work that is being sent. */
 export interface OfflineDelivery {
   row: OfflineRow;
-  /** What the row says, with the `base` that holds by now. */
+  /** The item of the row, with its newest `base`. */
   item: CoreOfflineItem;
   rows: OfflineRows;
   site: CoreSite;
@@ -27,27 +27,27 @@ export interface OfflineDelivery {
 }
 
 export type OfflineAttemptResult =
-  /** The site has taken it. Without `hasCalled` the feature found nothing to do there. */
+  /** The site has taken the work. Without `hasCalled` there was nothing to do on the site. */
   | { state: 'taken'; answer: unknown; hasCalled: boolean }
   | { state: 'failed'; error: unknown }
-  /** What was in the way is known, and the next attempt deals with it. */
+  /** The attempt has found out what was wrong, and the next one can deal with it. */
   | { state: 'again'; filesOnSite?: CoreAttachment[] };
 
-/** One attempt to bring a version of somebody's work to its site. What is learnt on the way belongs to it alone. */
+/** One attempt to send a version of a piece of work. What it finds out on the way only belongs to this attempt. */
 export class OfflineAttempt {
   private readonly logger = inject(CoreLoggerProvider).getInstance('OfflineAttempt');
   private readonly translate = inject(CoreTranslateProvider);
   private readonly uploader = inject(CoreFileUploaderProvider);
 
-  /** From what the user has made the work, with the files that the site has by now. */
+  /** The version on the site that the user's changes started from, with the files that are there now. */
   private readonly base?: CoreOfflineBase;
   private readonly files: CoreAttachment[];
-  /** Where each list of files lies on the site. */
+  /** The id of the upload area of each list of files. */
   private readonly areas = new Map<string, number>();
   private readonly hadArea: boolean;
   private hasCalled = false;
   private answer: unknown;
-  /** The files that others have put there meanwhile, as the refused call has told. */
+  /** The files that are on the site because of others, as the refusal of the call has told. */
   private newerFiles?: CoreAttachment[];
 
   /** @param filesOnSite The files that the site has by now, where others have changed them since the user began. */
@@ -78,7 +78,10 @@ export class OfflineAttempt {
     return { state: 'taken', answer: this.answer, hasCalled: this.hasCalled };
   }
 
-  /** Chooses the step by what the site has already. */
+  /**
+   * Calls the method of the feature that fits: the site may have nothing of the work, an older version, or something
+   * that has to be taken back.
+   */
   private async letFeatureSend(
     work: any,
     steps: Pick<CoreOfflineSending, 'files' | 'uploadFiles' | 'write'>,
@@ -108,7 +111,7 @@ export class OfflineAttempt {
     return itemid;
   }
 
-  /** How far the files have come is stored with the work, so that a later attempt goes on from there. */
+  /** Stores how much of the files was uploaded, so that a later attempt continues from there. */
   private uploadMemoryOf(field: string): CoreUploadMemory {
     const { row, rows } = this.delivery;
 
@@ -136,14 +139,17 @@ export class OfflineAttempt {
 
       return answer;
     } catch (error) {
-      // What the site refuses it hasn't done, so the feature may mend the call and make it again.
+      // A refused call has changed nothing, so the feature may correct it and call again.
       this.hasCalled = !isRefusal(error);
       this.readVersionsOfOthers(error, params);
       throw error;
     }
   }
 
-  /** The same call, made from what the user began with: by it the site tells what the user has changed. */
+  /**
+   * Makes the same call with the values that the user began with. By comparing the two the site knows what the user has
+   * changed.
+   */
   private async describeOriginal(name: ServerFunctionName): Promise<object | undefined> {
     if (!this.base) {
       return undefined;
@@ -152,13 +158,13 @@ export class OfflineAttempt {
     const original = await findOriginal(name, this.base, { files: this.files, areas: this.areas }, (before, steps) =>
       this.letFeatureSend(before, steps),
     );
-    // Without the files of others: whoever is writing on hasn't seen them.
+    // The files of others are left out here, because the user hasn't seen them yet.
     await rows.keepSent(row.id, { work: item.work, files: item.files, base: item.base });
 
     return original;
   }
 
-  /** The site has refused the call since somebody else has changed the same. */
+  /** Reads from a refusal what somebody else has changed. */
   private readVersionsOfOthers(error: unknown, params: object): void {
     const { details } = error as Partial<CoreWSError>;
     if (this.base && details?.theirs) {
@@ -171,7 +177,7 @@ export class OfflineAttempt {
     const { row, rows } = this.delivery;
     const { errorcode, details } = (error ?? {}) as Partial<CoreWSError>;
     if (this.hadArea && errorcode === 'draftnotfound') {
-      // The site doesn't keep files for ever that nothing has taken.
+      // The site deletes uploaded files after a while when no call has used them.
       row.area = null;
       await rows.keepArea(row.callid, null);
 
@@ -179,7 +185,7 @@ export class OfflineAttempt {
     }
     const haveFilesChanged = !!this.newerFiles && !isSame(this.newerFiles, this.base!.files);
     if (haveFilesChanged && !Object.keys(details!.theirs!).length) {
-      // Nobody has to choose between files.
+      // Changes to files can be merged without asking the user.
       return { state: 'again', filesOnSite: this.newerFiles };
     }
     if (isRefusal(error)) {
@@ -189,7 +195,7 @@ export class OfflineAttempt {
     return { state: 'failed', error };
   }
 
-  /** The user has to decide, and sees the files of everybody in the form. */
+  /** Puts the files of everybody into the item, because the user has to decide in the form. */
   private async showFilesOfAll(filesOnSite?: CoreAttachment[]): Promise<void> {
     const { row, rows, item } = this.delivery;
     if (filesOnSite) {
@@ -199,7 +205,7 @@ export class OfflineAttempt {
   }
 }
 
-/** How far the files have come, by the lists of the form. Older rows know a single list. */
+/** Gives the state of the uploads, by the names of the lists. Rows of older versions only know a single list. */
 function areasOf({ area }: OfflineRow): Record<string, CoreUploadArea | undefined> {
   const known = parse(area) ?? {};
 

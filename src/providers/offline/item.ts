@@ -4,9 +4,9 @@ import type { CoreSite } from '@classes/site';
 
 import type { OfflineRow } from './table';
 
-/** Work of the user that the site doesn't have yet. */
+/** A piece of the user's work that the site doesn't have yet. */
 export interface CoreOfflineItem<Work = any> {
-  /** Below 0, and never used again: stands for the id that the site hasn't given yet. */
+  /** An id below 0 that is never used again. It stands for the id that the site hasn't given yet. */
   localId: number;
   component: string;
   siteId: string;
@@ -15,32 +15,32 @@ export interface CoreOfflineItem<Work = any> {
   files: CoreAttachment[];
   /** When it was last changed, in milliseconds. */
   time: number;
-  /** The site has it. Only the answers that are shown don't know of it yet. */
+  /** The site has taken the work, but the answer on the screen is from before that. */
   isTaken?: boolean;
-  /** When, on the device's running clock. */
+  /** When the site has taken it, by `performance.now()`. */
   takenAt?: number;
-  /** What the site said to the last version that it has. What it has made of it stands there, with its id. */
+  /** The site's answer to the newest version that it has, with the id of what was created. */
   answer?: any;
-  /** Why the site didn't take it the last time. */
+  /** Why the site didn't take the work the last time. */
   problem?: CoreOfflineProblem;
-  /** The site won't take it: it is sent again only when the user wants that. */
+  /** The site has refused the work. It is only sent again when the user wants that. */
   isRefused: boolean;
-  /** It waits, or was refused. Otherwise it is being written. */
+  /** The user has saved the work. Otherwise there is only a draft. */
   isSaved: boolean;
-  /** What its writer is making of it. */
+  /** What the user is writing, or has never saved. */
   draft?: CoreOfflineDraft<Work>;
   base?: CoreOfflineBase;
-  /** An older version that the site may have got, since its answer was lost. */
+  /** An older version that the site may have, because its answer was lost. */
   sent?: Work;
-  /** `localId` of what the site has refused, and has to get before this. */
+  /** `localId` of a refused item that the site has to get before this one. */
   waitsFor?: number;
-  /** What is stored of work that this version of the application can't read. `work` is missing then. */
+  /** The stored text of work that this version of the application can't read. `work` is missing then. */
   unreadable?: string;
-  /** A newer version of the application has stored it, which alone can read it, and sends it. */
+  /** A newer version of the application has stored the work. Only that version can read and send it. */
   isNewer?: boolean;
 }
 
-/** What a feature's work looks like, and how it becomes that after an update of the application. */
+/** The format of a feature's work, and how older work is brought into it. */
 export interface CoreOfflineFormat {
   version: number;
   convert?(work: any, version: number): object;
@@ -51,33 +51,33 @@ export interface CoreOfflineDraft<Work = any> {
   files: CoreAttachment[];
   /** In milliseconds. */
   time: number;
-  /** The way back to the form. */
+  /** The page with the form. */
   page?: { name: string; params: object; isModal?: boolean };
   version?: number;
 }
 
-/** What a change was made from. */
+/** The version on the site that a change started from. */
 export interface CoreOfflineBase<Work = any> {
   work: Work;
   files?: CoreAttachment[];
-  /** What else its writer has gone by, as the site compares it. */
+  /** What else the user has relied on, in the form in which the site compares it. */
   seen?: Record<string, unknown>;
 }
 
 export interface CoreOfflineProblem {
   message: string;
-  /** What the user calls the work. */
+  /** The name of the work, as the user knows it. */
   name?: string;
   /** What the user has written, to be copied. */
   text?: string;
   /** Where it belongs, below the site's address. */
   link?: string;
-  /** What is wrong with each field, and what somebody else has made of it meanwhile. */
+  /** The messages for single fields, and the values that somebody else has given them meanwhile. */
   fields?: Record<string, string>;
   theirs?: Record<string, unknown>;
-  /** What it was to come after has been taken back, so it can't be sent at all. */
+  /** An earlier item that the site had to get first was taken back, so this one can't be sent at all. */
   isOrphan?: boolean;
-  /** Since when the site fails over it, in milliseconds. */
+  /** Since when sending has failed because of an error of the site, in milliseconds. */
   since?: number;
 }
 
@@ -87,38 +87,38 @@ export interface CoreOfflineChange {
   syncId: number | string;
 }
 
-/** What a feature has at hand while it sends a piece of work. */
+/** What a feature can use while it sends a piece of work. */
 export interface CoreOfflineSending {
   site: CoreSite;
   siteId: string;
-  /** Calls the one function that changes the site. The site knows it when it comes again. */
+  /** Calls the function that changes the site. If the call is repeated, the site recognises it. */
   write<N extends ServerFunctionName>(name: N, params: ServerParams<N>): Promise<ServerAnswer<N>>;
   files: CoreAttachment[];
   /**
-   * Brings files to the site, each of them once, however often the work has to be sent.
+   * Uploads files, each of them only once, however often the work has to be sent.
    *
-   * @param field The list's name, where a form has several.
-   * @returns The id of their area, for the function that takes them.
+   * @param field The name of the list, in a form with several.
+   * @returns The id of the upload area, for the function that takes the files.
    */
   uploadFiles(field?: string): Promise<number>;
-  /** What the site answered to the work that this one comes after. */
+  /** The site's answer to the work that this one comes after. */
   parent?: any;
-  /** What a change was made from: the site may have it under another name by now. */
+  /** The version that a change started from. The site may have it under another name by now. */
   begun?: any;
 }
 
 export interface CoreOfflineOptions {
-  /** Changes this item, which a screen has opened again. */
+  /** The item that is changed. */
   localId?: number;
-  /** The list of a form's files. Those that are new are copied. */
+  /** The files of the work. New ones are copied. */
   files?: CoreAttachment[];
   /** `localId` of what has to be on the site first, such as the post that a reply answers. */
   after?: number;
-  /** A form shows the work until it is saved. What is new and refused stays there alone, to be sent as something new. */
+  /** The work is only kept in its form. If it is new and the site refuses it, nothing stays on the device. */
   staysInForm?: boolean;
-  /** The work changes something that others may change too, and was made from this. */
+  /** The version that the changes started from, for something that others may change, too. */
   base?: CoreOfflineBase;
-  /** Where a form stands. */
+  /** The page with the form. */
   page?: CoreOfflineDraft['page'];
 }
 
@@ -130,25 +130,25 @@ export interface CoreOfflineNewWork extends CoreOfflineOptions {
   format?: CoreOfflineFormat;
 }
 
-/** It is to be sent by itself: neither refused nor still being written. */
+/** Whether an item is waiting to be sent: it is neither refused nor still being written. */
 export function isWaiting({ isSaved, isRefused, isTaken }: CoreOfflineItem): boolean {
   return isSaved && !isRefused && !isTaken;
 }
 
-/** What its writer wants is shown as done: the site has it, or will have it. */
+/** Whether an item counts as done on the screen: the site has it, or will get it. */
 export function isInForce({ isSaved, isRefused }: CoreOfflineItem): boolean {
   return isSaved && !isRefused;
 }
 
-/** What a column holds. */
+/** Gives the value that is stored in a column. */
 export function parse(text: string | null): any {
   return JSON.parse(text ?? 'null') ?? undefined;
 }
 
-/** A newer version has stored it: it ran here before, or runs in another tab. */
+/** The work was stored by a newer version of the application, which was used here before or runs in another tab. */
 class NewerVersionError extends Error {}
 
-/** Work that an older version of the application has stored, as this one knows it. Throws when nobody does. */
+/** Brings stored work into the current format. Throws when the work comes from a newer version. */
 function convert(work: any, version: number, format?: CoreOfflineFormat): any {
   if (!work || !format || version === format.version) {
     return work;
@@ -205,7 +205,7 @@ function tryTo<T>(work: () => T): T | undefined {
   }
 }
 
-/** What somebody may have written, in JSON of unknown form. */
+/** Finds the texts that a user may have written, in JSON of an unknown form. */
 export function textsIn(json: string): string {
   return [...json.matchAll(/"((?:[^"\\]|\\.)*)"(\s*:)?/g)]
     .filter(([text, , isName]) => !isName && /\p{L}/u.test(text))

@@ -9,36 +9,36 @@ import type { CoreOfflineItem, CoreOfflineOptions } from './item';
 import { CoreOfflineQueue } from './queue';
 import { CoreOfflineStore } from './store';
 
-/** The one piece of work that a form shows, as the queue and the store know it. */
+/** What a form needs of the queue and the store, for the one piece of work that it edits. */
 export interface CoreOfflineFormAccess<Work> {
-  /** Tells what the form is about. */
+  /** Says what the form is about. Forms with the same key edit the same work. */
   key: string;
   open(localId?: number): Promise<CoreOfflineItem<Work> | undefined>;
   write(work: Work, options: CoreOfflineOptions): ReturnType<CoreOfflineStore['keepDraft']>;
   save(work: Work, options: CoreOfflineOptions): Promise<CoreOfflineItem<Work>>;
   discard(localId: number): Promise<void>;
-  /** Since this start. */
+  /** Whether the site has got the work since this start of the application. */
   wasSent(localId: number): boolean;
-  /** The files stay on the device until that is ended, also when the site has them. */
+  /** Keeps the files on the device until the returned function is called, even when the site has got them. */
   holdFiles(files: CoreAttachment[]): () => void;
   clearTmpFiles(files: CoreAttachment[]): void;
 }
 
 /**
- * A feature's offline work: base of the services called `…OfflineProvider`, which say what the work holds. How it is sent
- * says the feature's `CoreSyncBaseProvider`. docs/offline-work.md shows both.
+ * Describes a feature's offline work: what it holds, and what belongs together. It is the base of the services called
+ * `…OfflineProvider`. The feature's `CoreSyncBaseProvider` says how the work is sent. docs/offline-work.md shows both.
  */
 export abstract class CoreOfflineBaseProvider<
   Work extends object,
   Id extends number | string = number,
   Answer = unknown,
 > {
-  /** The name under which the feature registers its work, and under which screens block it. */
+  /** The name under which the feature registers its work, and under which screens keep it from being sent. */
   abstract readonly component: string;
 
   /**
-   * Counted up when an update changes what the work looks like. `convert` then gets what older versions of the
-   * application have stored, and gives it today's look.
+   * The version of the work's format. An update that changes the format counts it up, and `convert` brings work of an
+   * older version into the new format.
    */
   readonly version: number = 1;
   convert?(work: any, version: number): Work;
@@ -49,10 +49,16 @@ export abstract class CoreOfflineBaseProvider<
   private readonly store = inject(CoreOfflineStore);
   private readonly uploader = inject(CoreFileUploaderProvider);
 
-  /** What has one sync id is sent in its order, and blocked together: the id of an activity, a conversation, a course. */
+  /**
+   * Gives the id of what the work belongs to, such as an activity, a conversation or a course. Work with the same sync
+   * id is sent in the order in which it was done, and kept from being sent together.
+   */
   protected abstract syncIdOf(work: Work): Id;
 
-  /** For what the site has once, such as a mark or a rating: newer work with the same key takes the place of older. */
+  /**
+   * Gives a key for work of which the site keeps only one, such as a mark or a rating. New work replaces waiting work
+   * with the same key.
+   */
   protected keyOf(_work: Work): number | string | undefined {
     return undefined;
   }
@@ -60,8 +66,8 @@ export abstract class CoreOfflineBaseProvider<
   /**
    * Stores the work, sends it, and removes it when the site has it.
    *
-   * @returns The site's answer; nothing while the work has to wait. Rejects when the site refuses it: what the user has
-   * written stays then, until it is saved again or removed.
+   * @returns The site's answer; nothing while the work has to wait. Rejects when the site refuses the work, which then
+   * stays on the device until it is saved again or removed.
    */
   save(
     work: Work,
@@ -71,7 +77,7 @@ export abstract class CoreOfflineBaseProvider<
     return this.queue.save(siteId, this.describeWork(work, options));
   }
 
-  /** Only stores the work. It is sent with what else waits. */
+  /** Only stores the work. It is sent later, together with other waiting work. */
   keep(
     work: Work,
     options: CoreOfflineOptions = {},
@@ -80,10 +86,11 @@ export abstract class CoreOfflineBaseProvider<
     return this.queue.keep(siteId, this.describeWork(work, options));
   }
 
-  /** What a form has to do with the queue: it shows and changes one item. */
+  /** Gives a form access to the piece of work that it edits. */
   inForm(first: Work, about?: unknown, siteId = this.sites.getCurrentSiteId()): CoreOfflineFormAccess<Work> {
     const { files, queue, store, uploader, component } = this;
-    // What is new has no key once it is saved. Until then it is known by what it is about.
+    // New work usually has no key, since there can be any number. While it is being written, it is known by what it is
+    // about.
     const key = String(this.keyOf(first) ?? `new ${JSON.stringify(about ?? this.syncIdOf(first))}`);
 
     return {
@@ -102,29 +109,32 @@ export abstract class CoreOfflineBaseProvider<
     };
   }
 
-  /** Rejects when a newer version of the application has stored something under this key: nobody begins it anew then. */
+  /**
+   * Rejects when a newer version of the application has stored something under this key, because that must not be
+   * replaced.
+   */
   async spareNewer(key: number | string, siteId = this.sites.getCurrentSiteId()): Promise<void> {
     await this.store.spareNewer(siteId, { component: this.component, key, format: this });
   }
 
   /**
-   * What the site doesn't have yet, of one sync id or of all, in the order in which it was begun.
+   * Gives the work that the site doesn't have yet, with one sync id or all of it, in the order in which it was begun.
    *
-   * @param since Also what it has taken after this moment: a loader's `addOwnWork` asks for it so.
+   * @param since Also gives work that the site has taken after this moment. The loader needs that for `addOwnWork`.
    */
   getItems(syncId?: Id, siteId = this.sites.getCurrentSiteId(), since?: number): Promise<CoreOfflineItem<Work>[]> {
     return this.store.getItems(siteId, this.component, syncId, this, since);
   }
 
-  /** What the user is writing, or has left half-written, with its `draft`. */
+  /** Gives the work that has a `draft`, because the user is writing it or has never saved it. */
   getDrafts(syncId: Id, siteId = this.sites.getCurrentSiteId()): Promise<CoreOfflineItem<Work>[]> {
     return this.store.getDrafts(siteId, this.component, syncId, this);
   }
 
   /**
-   * The user takes it back, or no longer needs what the site has refused.
+   * Removes work because the user takes it back, or doesn't need what the site has refused.
    *
-   * @returns False when the site had it before: then it has to be deleted there.
+   * @returns False when the site has the work already: then it has to be deleted there.
    */
   remove(item: CoreOfflineItem<Work>): Promise<boolean> {
     return this.queue.remove(item);

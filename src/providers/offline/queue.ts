@@ -24,7 +24,7 @@ import { CoreOfflineTaken } from './taken';
 
 export type * from './item';
 
-/** How long a user waits for a site, in milliseconds. What they have done is stored by then. */
+/** How long a user has to wait for the site's answer, in milliseconds. The work is stored by then. */
 export const PATIENCE = 2000;
 const FIRST: OfflinePlace = { turn: 0, id: 0 };
 
@@ -35,9 +35,9 @@ const FIRST: OfflinePlace = { turn: 0, id: 0 };
 @Injectable({ providedIn: 'root' })
 export class CoreOfflineQueue {
   static readonly CHANGED = CoreOfflineStore.CHANGED;
-  /** What waited under one id was sent or refused, as far as that goes now: once for all of it. */
+  /** Triggered once when the waiting work with one sync id has been sent or refused, as far as that was possible. */
   static readonly SENT = CoreOfflineTaken.SENT;
-  /** The same, for what the background has sent: screens have to read it again. */
+  /** Triggered like `SENT`, but only for work that was sent in the background. Screens have to load again then. */
   static readonly SYNCED = 'offline_work_synced' as CoreSiteEvent<CoreOfflineChange>;
 
   private readonly app = inject(CoreAppProvider);
@@ -60,14 +60,14 @@ export class CoreOfflineQueue {
   private readonly running = new Map<string, Promise<boolean>>();
 
   constructor() {
-    // What an open page has held back goes when it closes.
+    // Work that an open page has kept from being sent is sent when the page closes.
     this.events.on(
       CoreSyncProvider.RELEASED,
       ({ component, id, siteId }) =>
         void this.sendUnattended(() => this.sendGroup(siteId, component, JSON.stringify(id))),
     );
     this.events.on(CoreEventsProvider.SITE_ANSWERS_AGAIN, ({ siteId }) => {
-      // What is being sent takes the rest along.
+      // If work is being sent already, the rest follows by itself.
       if (![...this.running.keys()].some((key) => key.startsWith(siteId))) {
         this.retries.hurry(siteId);
       }
@@ -76,9 +76,9 @@ export class CoreOfflineQueue {
   }
 
   /**
-   * While a form shows an item, neither that nor what comes after it is sent.
+   * Keeps an item, and the work after it, from being sent while a form changes it.
    *
-   * @returns Ends that, and sends what has waited for it.
+   * @returns A function that ends this and sends what has waited.
    */
   hold({ siteId, localId, component, syncId }: CoreOfflineItem): () => void {
     const key = `${siteId}${localId}`;
@@ -99,7 +99,7 @@ export class CoreOfflineQueue {
     };
   }
 
-  /** Stores work, in place of what it changes. It is sent soon, with what else waits. */
+  /** Stores work, in place of the item that it changes. It is sent soon, with other waiting work. */
   async keep(siteId: string, work: CoreOfflineNewWork): Promise<CoreOfflineItem> {
     const item = toItem(await this.store.keep(siteId, work), siteId, work.format);
     this.planNextTry(siteId, false);
@@ -110,7 +110,7 @@ export class CoreOfflineQueue {
   /**
    * Stores work and sends it.
    *
-   * @returns The site's answer; nothing while the work has to wait. Rejects with what the site has against it.
+   * @returns The site's answer; nothing while the work has to wait. Rejects when the site refuses it.
    */
   async save(siteId: string, work: CoreOfflineNewWork): Promise<any> {
     const row = await this.store.keep(siteId, work);
@@ -125,7 +125,7 @@ export class CoreOfflineQueue {
   }
 
   /**
-   * Sends again what the site did not take, and before it what that comes after.
+   * Sends an item again. If it comes after another item that the site doesn't have, that one is sent first.
    *
    * @param patience How long to wait for the site, in milliseconds.
    */
@@ -145,14 +145,15 @@ export class CoreOfflineQueue {
   }
 
   /**
-   * The user takes it back. What is on its way is taken back on the site as well, if the feature can.
+   * Removes an item because the user takes it back. If the site may have got it, it is taken back there as well, where
+   * the feature can do that.
    *
    * @returns False when the site had it before.
    */
   async remove({ siteId, localId }: CoreOfflineItem): Promise<boolean> {
     const rows = await this.store.rowsOf(siteId);
     const [row] = await rows.get({ id: -localId });
-    // The site may have got it in this very moment.
+    // The site may have got the item in this very moment.
     if (!row || !(await rows.remove(row.id, this.sender.describeOrphan()))) {
       return false;
     }
@@ -166,7 +167,7 @@ export class CoreOfflineQueue {
     return true;
   }
 
-  /** Asks whether the user gives up work that is only on this device. Rejects when not. */
+  /** Asks the user before work is deleted that is only on this device. Rejects when the user keeps it. */
   async confirmDiscard(item: CoreOfflineItem): Promise<void> {
     const { name } = await this.store.describe(item);
     const files = (item.draft ?? item).files.map((file) => file.name ?? file.filename).join(', ');
@@ -181,25 +182,25 @@ export class CoreOfflineQueue {
   }
 
   /**
-   * Sends what waits under one id.
+   * Sends the waiting work with one sync id.
    *
-   * @returns Whether the site has got or refused anything. Rejects when it can't be reached; the rest stays then.
+   * @returns Whether the site has got or refused anything. Rejects when the site can't be reached, and the rest stays.
    */
   send(siteId: string, component: string, syncId: number | string): Promise<boolean> {
     return this.sendInOrder(siteId, component, JSON.stringify(syncId));
   }
 
-  /** What to tell whoever has saved something that the site hasn't got at once: a translation key. */
+  /** Translation key of what the user is told when saved work has to wait. */
   get waitingText(): string {
     return this.app.isOnline() ? 'core.form.onitsway' : 'core.datastoredoffline';
   }
 
-  /** `SENT` will follow. */
+  /** Whether work with this sync id is being sent, so that `SENT` will be triggered. */
   isSending(siteId: string, component: string, syncId: number | string): boolean {
     return this.running.has(runKey(siteId, component, JSON.stringify(syncId)));
   }
 
-  /** Sends everything that waits, but for what is being edited, and tells the user what the site did not take. */
+  /** Sends all waiting work except what is being edited, and tells the user what the site has refused. */
   async sendAll(siteId?: string): Promise<void> {
     const siteIds = siteId ? [siteId] : await this.sites.getSitesIds();
     const failed = (await Promise.allSettled(siteIds.map((id) => this.sendSite(id)))).find(
@@ -211,7 +212,7 @@ export class CoreOfflineQueue {
     }
   }
 
-  /** The user wants everything sent now. Rejects with the reason when something still waits. */
+  /** Sends everything because the user wants that. Rejects with the reason when something still waits. */
   async sendNow(siteId: string): Promise<void> {
     await this.sendAll(siteId);
     const left = (await this.store.getAll(siteId)).filter(isWaiting);
@@ -224,7 +225,7 @@ export class CoreOfflineQueue {
     }
   }
 
-  /** What the site did not take while the user was away, and the way to what is left of it. */
+  /** Tells the user what the site has refused in the background, and offers to show it. */
   async tellCurrentUser(siteId = this.sites.getCurrentSiteId()): Promise<void> {
     const warnings = siteId ? await this.sync.takeWarnings(siteId) : [];
     if (!warnings.length) {
@@ -233,7 +234,7 @@ export class CoreOfflineQueue {
     const title = this.translate.instant('core.offline.nottaken');
     const text = warnings.join('\n\n');
     if (await this.hasRefused(siteId)) {
-      // Nothing else waits until the user has read it.
+      // This isn't awaited, because everything else must go on while the user reads.
       void this.domUtils
         .showConfirm(text, title, this.translate.instant('core.view'), this.translate.instant('core.close'))
         .then(() => this.navigator.openModal('CoreMainMenuUnsentPage'))
@@ -251,12 +252,15 @@ export class CoreOfflineQueue {
     return !!(await (await this.store.rowsOf(siteId)).get({ refused: 1, removed: 0 })).length;
   }
 
-  /** A site that hasn't answered lately won't do so in a moment. */
+  /** Doesn't wait for a site that hasn't answered lately. */
   private async limitPatience(siteId: string, patience?: number): Promise<number | undefined> {
     return patience && (await this.sites.getSite(siteId)).isSilent ? 0 : patience;
   }
 
-  /** Resolves when the site has taken this version, when it has to wait, or when the user has waited long enough. */
+  /**
+   * Sends work and resolves when the site has taken this version, when it has to wait, or when the user has waited long
+   * enough.
+   */
   private async sendAndWait(
     siteId: string,
     { callid, component, syncid }: OfflineRow,
@@ -266,7 +270,7 @@ export class CoreOfflineQueue {
     const outcome = this.sender.awaitOutcome(callid);
     void outcome.then(() => (isSettled = true));
     const send = async (): Promise<Outcome> => {
-      // What is being sent already may take it along.
+      // Work with this sync id may be being sent already, and this version with it.
       await this.running.get(runKey(siteId, component, syncid))?.catch(() => undefined);
       if (!isSettled) {
         await this.sendInOrder(siteId, component, syncid).catch((error) =>
@@ -284,7 +288,7 @@ export class CoreOfflineQueue {
     const { error, answer } = await Promise.race([outcome, sending, enough]);
     clearTimeout(timer);
     if (this.sender.stopAwaiting(callid)) {
-      // From now on the user is told as of what the background has sent.
+      // The caller no longer waits, so the user is told about the result as for work that was sent in the background.
       void sending.then(() => this.tellCurrentUser());
     }
     if (error) {
@@ -294,7 +298,7 @@ export class CoreOfflineQueue {
     return answer;
   }
 
-  /** Sends something that nobody waits for, if the connection allows it. With the next one everything is sent anyway. */
+  /** Sends work in the background if the connection allows it. Otherwise it is sent with the next connection. */
   private async sendUnattended(send: () => Promise<unknown>): Promise<void> {
     try {
       if (this.app.isOnline() && !(await this.cron.waitsForWifi())) {
@@ -310,7 +314,7 @@ export class CoreOfflineQueue {
     this.retries.plan(siteId, () => this.sendUnattended(() => this.sendSite(siteId)), hasFailed);
   }
 
-  /** One after the other: a site with much waiting for it must not keep the user's own requests waiting. */
+  /** Sends the work for one site piece by piece, so that it doesn't slow down the user's own requests. */
   private async sendSite(siteId: string): Promise<void> {
     let failure: unknown;
     for (const { component, syncid } of await (await this.store.rowsOf(siteId)).getWaiting()) {
@@ -318,7 +322,7 @@ export class CoreOfflineQueue {
         await this.sendGroup(siteId, component, syncid);
       } catch (error) {
         if (canSendLater(error)) {
-          // It won't answer to the next one either.
+          // The site won't answer the next call either.
           throw error;
         }
         failure ??= error;
@@ -338,7 +342,7 @@ export class CoreOfflineQueue {
     }
   }
 
-  /** What has one id is sent one after the other, and never twice at once. */
+  /** Sends the work with one sync id in order. If that is going on already, the caller gets the same result. */
   private sendInOrder(siteId: string, component: string, syncid: string): Promise<boolean> {
     const key = runKey(siteId, component, syncid);
     let running = this.running.get(key);
@@ -368,13 +372,13 @@ export class CoreOfflineQueue {
     const feature = row && (await this.features.getSync(component));
 
     try {
-      // What waits is looked up before each sending: the user may have changed, added or taken back something.
+      // The next item is only looked up now, because the user may have changed, added or removed something.
       while (row && feature && !this.held.has(`${siteId}${-row.id}`)) {
         const next = row;
         tried.add(next.callid);
         const result = await this.files.whileUsed(next.files, () => this.sender.send(next, rows, siteId, feature));
         results.add(result);
-        // What the site has once needs no order.
+        // Work with a key doesn't depend on what was done before it.
         if (result === 'failed' && next.key === null) {
           break;
         }
@@ -390,7 +394,7 @@ export class CoreOfflineQueue {
       }
     }
     await this.store.tidyFiles(siteId);
-    // Once the site takes something, the rest needn't wait for long any more.
+    // When the site takes work again, the rest should be sent soon.
     const wasPlanned = results.has('sent') && this.retries.end(siteId);
     const hasFailed = results.has('failed') || results.has('faulty');
     if (wasPlanned || hasFailed) {
@@ -400,7 +404,10 @@ export class CoreOfflineQueue {
     return results.has('sent') || results.has('refused');
   }
 
-  /** A newer version of the last one, what stands behind it, and then what the user has changed before it meanwhile. */
+  /**
+   * Finds the next row to send: first a newer version of the last one, then the rows after it, and then rows before it
+   * that the user has changed meanwhile.
+   */
   private async findNext(
     rows: OfflineRows,
     component: string,

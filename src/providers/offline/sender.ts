@@ -19,21 +19,21 @@ import type { OfflineRow } from './table';
 import { CoreOfflineTaken } from './taken';
 
 /**
- * What came of one try. After "failed", when the site has failed over something in a way that nobody has foreseen, what
- * follows has to wait too; after "faulty" it hasn't.
+ * The result of trying to send one piece of work. "failed" and "faulty" are errors of the site that nobody has
+ * foreseen. After "failed" the following work has to wait, after "faulty" it hasn't.
  */
 export type Sent = 'sent' | 'refused' | 'failed' | 'faulty' | 'skipped';
 
-/** How long something may hold up what follows while the site only fails over it, in milliseconds. */
+/** How long such errors may hold up the following work, in milliseconds. */
 const LONGEST_DELAY = 86400000;
 
-/** What became of work that somebody waits for: nothing while it has to wait itself. */
+/** The result for somebody who waits for it: an answer or an error, or neither while the work has to wait. */
 export interface Outcome {
   answer?: unknown;
   error?: unknown;
 }
 
-/** Brings one piece of work to its site, and keeps what came of it. */
+/** Sends one piece of work to its site and stores the result. */
 @Injectable({ providedIn: 'root' })
 export class CoreOfflineSender {
   private readonly domUtils = inject(CoreDomUtilsProvider);
@@ -44,7 +44,7 @@ export class CoreOfflineSender {
   private readonly sync = inject(CoreSyncProvider);
   private readonly taken = inject(CoreOfflineTaken);
   private readonly translate = inject(CoreTranslateProvider);
-  /** Whoever waits for a version to be sent, by its id. */
+  /** Tells the result to whoever waits for it, by the id of the version. */
   private readonly awaited = new Map<string, (outcome: Outcome) => void>();
 
   /** Resolves when the site has taken or refused this version. */
@@ -52,12 +52,12 @@ export class CoreOfflineSender {
     return new Promise((resolve) => this.awaited.set(callid, resolve));
   }
 
-  /** @returns False when the outcome was known before. */
+  /** @returns False when the result was told before. */
   stopAwaiting(callid: string): boolean {
     return this.awaited.delete(callid);
   }
 
-  /** Rejects when the site can't be reached, so that the rest of the work waits too. */
+  /** Sends one version of an item. Rejects when the site can't be reached, so that the rest of the work waits, too. */
   async send(
     row: OfflineRow,
     rows: OfflineRows,
@@ -107,7 +107,7 @@ export class CoreOfflineSender {
     return 'skipped';
   }
 
-  /** What comes after something else needs the site's answer to that. */
+  /** Finds out whether the work has to wait for an earlier item, whose answer it needs. */
   private async findHindrance(row: OfflineRow, rows: OfflineRows, siteId: string): Promise<Sent | undefined> {
     const { parent, parentanswer, removed, callid } = row;
     if (!parent || parentanswer !== null || removed) {
@@ -126,9 +126,9 @@ export class CoreOfflineSender {
   }
 
   /**
-   * The answers to older versions were lost. Until it is known what became of them, the site could get both.
+   * Asks the site about older versions whose answers were lost. Without this it could get both versions.
    *
-   * @returns From what the user has made this version.
+   * @returns The version on the site that this one was made from.
    */
   private async settleFormer(
     row: OfflineRow,
@@ -168,14 +168,17 @@ export class CoreOfflineSender {
     const [current] = await rows.get({ id: row.id });
     const base: CoreOfflineBase | undefined = parse(current?.base ?? null);
     this.store.answers.set(`${siteId}${-row.id}`, text);
-    // Before it leaves the queue, so that no screen misses it between the two.
+    // This comes before the item leaves the queue, so that a screen never misses it in between.
     this.taken.add(item, row.key, parse(text));
     await rows.markAsTaken(row, text, base && goOnFrom(item, base));
     const isLatest = !(await rows.get({ id: row.id, saved: 1 })).length;
     this.tellOutcome(row, isLatest ? { answer } : {});
   }
 
-  /** Rejects when the site has not looked at the work, so that the rest of it waits too. */
+  /**
+   * Stores why the site has not taken the work. Rejects when the site hasn't looked at it, so that the rest of the work
+   * waits, too.
+   */
   private async keepFailure({ row, rows, site, siteId, item }: OfflineDelivery, error: unknown): Promise<Sent> {
     if (canSendLater(error)) {
       throw error;
@@ -191,7 +194,7 @@ export class CoreOfflineSender {
     }
     const { name, text, link } = await this.store.describe({ ...item, problem: undefined });
     if (isRefused && !name) {
-      // Nobody knows of it, such as that something was looked at.
+      // The user doesn't know about such work, for example that something was viewed.
       await rows.delete(row.callid);
     } else {
       const { fields, theirs } = (error as CoreWSError | undefined)?.details ?? {};
@@ -210,7 +213,7 @@ export class CoreOfflineSender {
     return 'refused';
   }
 
-  /** The user has taken it back, and thinks that it is gone. */
+  /** Tells the user that work which was taken back is still on the site. */
   private async tellItStays(row: OfflineRow, siteId: string, error = ''): Promise<void> {
     const { name } = await this.store.describe(toItem(row, siteId));
     if (name) {
@@ -218,7 +221,7 @@ export class CoreOfflineSender {
     }
   }
 
-  /** The user is told of it as soon as that is possible. */
+  /** Stores a message for the user, who may be somewhere else now. */
   private async warn(
     { component, syncid }: OfflineRow,
     siteId: string,
@@ -228,7 +231,7 @@ export class CoreOfflineSender {
     await this.sync.addWarning(component, parse(syncid), this.translate.instant(key, values), siteId);
   }
 
-  /** @returns Whether somebody has waited for it, and tells the user. */
+  /** @returns Whether somebody has waited for the result, and tells the user. */
   private tellOutcome({ callid }: OfflineRow, outcome: Outcome): boolean {
     const resolve = this.awaited.get(callid);
     this.awaited.delete(callid);
@@ -237,13 +240,13 @@ export class CoreOfflineSender {
     return !!resolve;
   }
 
-  /** What it was to come after won't reach the site. */
+  /** Describes the problem of work whose earlier item won't reach the site any more. */
   describeOrphan(): CoreOfflineProblem {
     return { message: this.translate.instant('core.offline.parentgone'), isOrphan: true };
   }
 }
 
-/** The next version is made from what the site has now. The answer to a change may say only what is new. */
+/** Gives the site's newest answer to an item. The answer to a change may hold only what has changed. */
 function newest(answer: unknown, { earlier }: OfflineRow): string {
   const known = parse(earlier);
   const areRecords = [known, answer].every((value) => value instanceof Object && !Array.isArray(value));
@@ -252,9 +255,9 @@ function newest(answer: unknown, { earlier }: OfflineRow): string {
 }
 
 /**
- * What the next version is made from once the site has this one.
+ * Gives the version that the next change starts from once the site has this one.
  *
- * @param known What it was made from so far, with what its writer has seen of others.
+ * @param known The version that the changes started from so far, with what the user has seen of others.
  */
 function goOnFrom(
   { work, files, base }: Pick<CoreOfflineItem, 'work' | 'files' | 'base'>,

@@ -21,12 +21,12 @@ import type { CoreOfflineDescription, CoreSyncBaseProvider } from './sync-base';
 import type { OfflineRow } from './table';
 import { CoreOfflineTaken } from './taken';
 
-/** Of what was begun and never saved, in milliseconds. */
+/** How long drafts are kept that were never saved, in milliseconds. */
 const DRAFT_LIFETIME = 90 * 24 * 60 * 60 * 1000;
 
 /**
- * Keeps the offline work of all features on the device, and says what there is of it: what was saved and is to be sent,
- * and drafts, which stand in forms and which nobody sends.
+ * Stores the offline work of all features on the device and reads it again. There is saved work, which will be sent,
+ * and there are drafts, which belong to forms and are never sent.
  */
 @Injectable({ providedIn: 'root' })
 export class CoreOfflineStore {
@@ -40,15 +40,21 @@ export class CoreOfflineStore {
   private readonly sites = inject(CoreSitesProvider);
   private readonly taken = inject(CoreOfflineTaken);
   private readonly translate = inject(CoreTranslateProvider);
-  /** What sites have answered since the start, by site and row: a screen may not know yet that its work was sent. */
+  /**
+   * The answers of the sites to work since the start, by site and item. A screen may not know yet that its work was
+   * sent.
+   */
   readonly answers = new Map<string, string>();
-  /** Forms say whether they show the user what becomes of an item: then nobody needs to tell it. */
+  /**
+   * Functions by which open forms say whether they show what happens to an item. Then the user needn't be told in
+   * another way.
+   */
   readonly forms = new Set<(siteId: string, localId: number) => boolean>();
 
   /**
-   * In the order in which the work was begun. What can't be read any more is only in `getAll`.
+   * Gives saved work in the order in which it was begun. Work that can't be read any more is only in `getAll`.
    *
-   * @param since Also what the site has taken after this moment, for whoever shows an older answer.
+   * @param since Also gives work that the site has taken after this moment, for screens that show an older answer.
    */
   async getItems(
     siteId: string,
@@ -76,7 +82,7 @@ export class CoreOfflineStore {
     return [...taken.map(({ item }) => item), ...waiting];
   }
 
-  /** What a form shows, as it was left: found by its own id or by its key. */
+  /** Finds the item that a form edits, by its own id or by its key. */
   async getForForm(
     siteId: string,
     component: string,
@@ -88,7 +94,7 @@ export class CoreOfflineStore {
     return row && toItem(row, siteId, format);
   }
 
-  /** What was begun under one id, and what is being made of that which was saved. */
+  /** Gives the items with one sync id that have a draft. */
   async getDrafts(
     siteId: string,
     component: string,
@@ -101,7 +107,7 @@ export class CoreOfflineStore {
     return found.map((row) => toItem(row, siteId, format)).filter(({ draft }) => draft);
   }
 
-  /** Everything that the user may miss on a site. What its feature gives no name goes unnoticed. */
+  /** Gives everything that the user would miss on a site. Work without a name is left out. */
   async getAll(siteId: string): Promise<CoreOfflineItem[]> {
     const rows = await this.rowsOf(siteId);
     const found = await rows.get({ removed: 0 });
@@ -124,7 +130,10 @@ export class CoreOfflineStore {
     return (await this.withReasons(items, found, rows)).filter((_, index) => descriptions[index].name);
   }
 
-  /** What the user calls an item, and its text. What is known from a refusal holds: the activity may be gone since. */
+  /**
+   * Gives the name and the text of an item. Those from the time of a refusal are kept, because the activity may be gone
+   * since.
+   */
   async describe({
     component,
     siteId,
@@ -159,12 +168,14 @@ export class CoreOfflineStore {
     return this.translate.instant('core.offline.needsnewer');
   }
 
-  /** What the user does gets the time of the site, which compares it with deadlines. In milliseconds. */
+  /**
+   * Gives the time of the site, in milliseconds. Work is stored with it, because the site compares it with deadlines.
+   */
   async now(siteId: string): Promise<number> {
     return (await this.sites.getSite(siteId)).now();
   }
 
-  /** Stores work that is to be sent, in place of what it changes. */
+  /** Stores work that is to be sent, in place of the item that it changes. */
   async keep(siteId: string, work: CoreOfflineNewWork): Promise<OfflineRow> {
     const { localId, after, files = [] } = work;
     const rows = await this.rowsOf(siteId);
@@ -180,11 +191,11 @@ export class CoreOfflineStore {
         parentanswer: !after || waitsForParent ? null : this.answerTo(siteId, after),
       };
       if (localId && (await this.isKeyTaken(-localId, row, rows))) {
-        // Two forms on one screen were about the same.
+        // Two forms on one screen were editing the same thing.
         await rows.store(row);
         await rows.discardDraft(-localId);
       } else if (!localId || !(await rows.change(-localId, row))) {
-        // It may have reached the site while the user was writing.
+        // The site may have got the item while the user was changing it.
         await rows.store({ ...row, earlier: localId ? this.answerTo(siteId, localId) : null });
         this.taken.forget(siteId, localId ?? 0);
       }
@@ -192,7 +203,7 @@ export class CoreOfflineStore {
     const [row] = await rows.get({ callid });
     this.tellChange(row, siteId);
     if (localId || row.key !== null) {
-      // The version before may have had others.
+      // The earlier version may have had other files.
       await this.tidyFiles(siteId);
     }
 
@@ -200,9 +211,9 @@ export class CoreOfflineStore {
   }
 
   /**
-   * Keeps what stands in a form at this moment.
+   * Stores the current content of a form as a draft.
    *
-   * @returns The item's id, and the files as they are kept.
+   * @returns The item's id, and the stored copies of the files.
    */
   async keepDraft(
     siteId: string,
@@ -232,7 +243,7 @@ export class CoreOfflineStore {
     });
   }
 
-  /** The user gives up what stands in a form. What was saved before stays. */
+  /** Deletes the draft of an item. What was saved before stays. */
   async discardDraft({
     siteId,
     localId,
@@ -244,13 +255,13 @@ export class CoreOfflineStore {
     await this.tidyFiles(siteId);
   }
 
-  /** Nobody comes back to them any more. Until then they stand in "Not sent yet". */
+  /** Deletes drafts that are so old that nobody will need them. Until then they are listed under "Not sent yet". */
   async forgetOldDrafts(siteId: string): Promise<void> {
     await (await this.rowsOf(siteId)).forgetDrafts((await this.now(siteId)) - DRAFT_LIFETIME);
     await this.tidyFiles(siteId);
   }
 
-  /** Rejects when this would take the place of what only a newer version of the application can read. */
+  /** Rejects when this would replace work that only a newer version of the application can read. */
   async spareNewer(
     siteId: string,
     { component, localId, key, format }: Pick<CoreOfflineNewWork, 'component' | 'localId' | 'key' | 'format'>,
@@ -286,7 +297,10 @@ export class CoreOfflineStore {
     return typeof key === 'string' && (await rows.get({ component, key })).some((row) => row.id !== id);
   }
 
-  /** What the site has answered to work that no longer waits. Of what was sent before this start nothing is known. */
+  /**
+   * Gives the site's answer to work that no longer waits. Answers from before this start of the application aren't
+   * known.
+   */
   answerTo(siteId: string, localId: number): string {
     const answer = this.answers.get(`${siteId}${localId}`);
     if (answer === undefined) {
@@ -296,7 +310,7 @@ export class CoreOfflineStore {
     return answer;
   }
 
-  /** Since this start. */
+  /** Whether the site has got the work since this start of the application. */
   wasSent({ siteId, localId }: Pick<CoreOfflineItem, 'siteId' | 'localId'>): boolean {
     return this.answers.has(`${siteId}${localId}`);
   }
@@ -314,7 +328,7 @@ export class CoreOfflineStore {
     return new OfflineRows(await this.sites.getSiteDb(siteId));
   }
 
-  /** Says of what comes after something refused that it can't be sent before. */
+  /** Adds the reason to items that can't be sent, because they come after one that was refused. */
   private async withReasons(
     items: CoreOfflineItem[],
     found: OfflineRow[],
@@ -342,7 +356,7 @@ export class CoreOfflineStore {
     });
   }
 
-  /** Nothing when the feature is no longer part of the application. */
+  /** Gives nothing when the feature is no longer part of the application. */
   private getFeature(component: string): Promise<CoreSyncBaseProvider<any, any> | undefined> {
     return this.features.getSync(component).catch(() => undefined);
   }

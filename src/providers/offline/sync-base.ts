@@ -10,7 +10,7 @@ import { type CoreOfflineBaseProvider } from './offline-base';
 import { type CoreOfflineFormat, type CoreOfflineItem, type CoreOfflineSending, isWaiting } from './item';
 import { CoreOfflineQueue } from './queue';
 
-/** What became of an item's offline work. */
+/** The result of sending the offline work of an item. */
 export interface CoreSyncResult {
   /** Something was sent, so screens that show the item have to read it again. */
   updated: boolean;
@@ -18,17 +18,17 @@ export interface CoreSyncResult {
   warnings: string[];
 }
 
-/** What the user calls a piece of work, and what of it is to be copied when the site refuses it. */
+/** Describes a piece of work to its user: its name, and the texts that can be copied when the site refuses it. */
 export interface CoreOfflineDescription {
-  /** Without a name the user hears nothing of a refusal. */
+  /** If the name is missing, the user isn't told about a refusal. */
   name?: string;
   /** What the user has written. With it, or with files, refused work stays until its writer has removed it. */
   text?: string;
-  /** Where it stands, or would stand: an address below the site's own that a link handler knows. */
+  /** Where the work belongs: an address below the site's own, which a link handler knows. */
   link?: string;
 }
 
-/** How a feature's offline work is sent: base of the services called `…SyncProvider`. */
+/** Sends a feature's offline work. It is the base of the services called `…SyncProvider`. */
 export abstract class CoreSyncBaseProvider<Work extends object, Id extends number | string = number> {
   protected readonly queue = inject(CoreOfflineQueue);
   protected readonly sites = inject(CoreSitesProvider);
@@ -39,31 +39,33 @@ export abstract class CoreSyncBaseProvider<Work extends object, Id extends numbe
   protected abstract readonly offline: CoreOfflineBaseProvider<Work, Id, any>;
 
   /**
-   * Brings the work to the site, with one call of `sending.write`. What the answer changes in stored answers is amended
-   * here too. To refuse something that the site would take, throw a `CoreRefusedError`.
+   * Sends the work to the site, with one call of `sending.write`. It can also put the result into the stored answers.
+   * To refuse something that the site would take, throw a `CoreRefusedError`.
    */
   abstract send(work: Work, sending: CoreOfflineSending): Promise<unknown>;
 
   /**
-   * The user has changed the work after the site got an older version. Features whose work makes something new need it,
-   * so that it isn't made twice.
+   * Sends a change to work that the site has in an older version. Features whose work creates something need this, so
+   * that it isn't created twice.
    *
-   * @param answer The site's answer to that version.
+   * @param answer The site's answer to the older version.
    */
   sendChange?(work: Work, answer: any, sending: CoreOfflineSending): Promise<unknown>;
 
-  /** The user has taken the work back after the site got it. Without this step it stays there. */
+  /** Deletes work on the site that the user has taken back. Without this method it stays there. */
   takeBack?(work: Work, answer: any, sending: CoreOfflineSending): Promise<unknown>;
 
   /**
-   * What the parameters of the call say, as work. Needed where they have other names or another shape, so that the user
-   * sees what somebody else has written meanwhile in its place.
+   * Turns parameters of the call into work. It is needed where they have other names or another form, so that what
+   * somebody else has written is shown at the right field.
    */
   toWork?: (params: any) => Partial<Work>;
 
   abstract describe(work: Work, siteId: string): CoreOfflineDescription | Promise<CoreOfflineDescription>;
 
-  /** The background has sent something of an item, or the site has refused it. The user is told of that by then. */
+  /**
+   * Called when work of an item was sent or refused in the background. The user has been told about refusals by then.
+   */
   autoSynced(_id: Id, _siteId: string): void {
     // For features with an event of their own.
   }
@@ -91,12 +93,12 @@ export abstract class CoreSyncBaseProvider<Work extends object, Id extends numbe
     return this.offline;
   }
 
-  /** What of an item is not on the site yet. */
+  /** Gives the work of an item that the site doesn't have yet. */
   getItems(id: Id, siteId = this.sites.getCurrentSiteId()): Promise<CoreOfflineItem<Work>[]> {
     return this.offline.getItems(id, siteId);
   }
 
-  /** Whether anything of an item is going to be sent. */
+  /** Whether work of an item is waiting to be sent. */
   async hasWork(id: Id, siteId = this.sites.getCurrentSiteId()): Promise<boolean> {
     return (await this.getItems(id, siteId)).some(isWaiting);
   }

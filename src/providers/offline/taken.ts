@@ -10,22 +10,22 @@ interface Taken {
 }
 
 /**
- * Remembers since the start of the application what sites have taken. An answer that was asked for before doesn't know of
- * it, and a screen that shows such an answer must not lose sight of it.
+ * Remembers what the sites have taken since the start of the application. A screen may still show an answer from before
+ * that, and needs this to go on showing the user's work.
  */
 @Injectable({ providedIn: 'root' })
 export class CoreOfflineTaken {
   /** Something was stored, sent, refused or removed. */
   static readonly CHANGED = 'offline_work_changed' as CoreSiteEvent<CoreOfflineChange>;
-  /** What waited under one id was sent or refused, as far as that goes now: once for all of it. */
+  /** Triggered once when the waiting work with one sync id has been sent or refused, as far as that was possible. */
   static readonly SENT = 'offline_work_sent' as CoreSiteEvent<CoreOfflineChange>;
 
   private all: Taken[] = [];
 
-  /** @param answer What the site has said to it. */
+  /** @param answer The site's answer to the work. */
   add(item: CoreOfflineItem, key: string | null, answer: unknown): void {
     const { component, siteId, localId } = item;
-    // Of what the site has once, the last counts.
+    // Of several pieces of work with the same key, only the last one counts.
     this.all = this.all.filter(
       ({ item: old, key: oldKey }) =>
         old.siteId !== siteId ||
@@ -35,7 +35,7 @@ export class CoreOfflineTaken {
     this.all.push({ item: { ...item, ...state, answer }, key });
   }
 
-  /** Something newer stands for it, or the user has taken it back. */
+  /** Forgets an item, because something newer replaces it or the user has taken it back. */
   forget(siteId: string, localId: number): void {
     this.all = this.all.filter(({ item }) => item.siteId !== siteId || item.localId !== localId);
   }

@@ -25,7 +25,7 @@ export interface CorePackageOptions extends Omit<PackageSourceOptions, 'site' | 
 export interface CorePackageFrameOptions extends CorePackageOptions, PackageSourceOptions {
   /** @param address Of the page, which may be another one after a link in the package. */
   shown?(address: string): void;
-  /** Nobody has asked for it, so it takes no other page's place. */
+  /** The user hasn't started the package, so it must not replace another one that is running. */
   isInText?: boolean;
   /**
    * Its scripts can't run here, and the frame is free for something else.
@@ -33,7 +33,7 @@ export interface CorePackageFrameOptions extends CorePackageOptions, PackageSour
    * @param start Another author's page has the origin; this takes its place.
    */
   failed(start?: () => void): void;
-  /** The user has asked for it, but a page in another window has the origin. */
+  /** The user has started the package, but a package in another window uses the origin. */
   taken(): void;
   /** The device has no room for a result, which is lost. */
   full(): void;
@@ -60,7 +60,7 @@ const FLAGS = 'allow-scripts allow-same-origin allow-forms allow-modals allow-do
 /** Some browsers are about to end pages without a word. Learning packages say the most important thing in `unload`. */
 const ALLOWED = 'autoplay; fullscreen; encrypted-media; unload';
 const LINK_PAUSE_MS = 5000;
-/** A package may never come to an end. */
+/** How long to wait for a package to carry out an order, in milliseconds. */
 const ORDER_PATIENCE_MS = 5000;
 const PATIENCE_MS = 10000;
 /** From the frame's `load` on: a page that could not be had says nothing. */
@@ -71,7 +71,7 @@ const STORE_PAUSE_MS = 5000;
 /** Results are given up for lost only when nothing else can explain it. */
 const JOURNAL_PATIENCE_MS = 60000;
 
-/** Shows packages in frames of their own origins, and brings home what they say. */
+/** Shows packages in frames with separate origins, and collects their results. */
 @Injectable({ providedIn: 'root' })
 export class CorePackageFrames {
   private readonly config = inject(CoreConfigProvider);
@@ -219,7 +219,7 @@ export class CorePackageFrames {
     this.load(view.frame, origin);
   }
 
-  /** Whoever has the user's attention gets the place. */
+  /** Stops packages that use the same origin, because the user has started this one. */
   private stopOthers(view: View, [shared]: string[]): void {
     for (const other of this.views.values()) {
       if (other.origin === shared && (other.siteId !== view.siteId || other.author !== view.author)) {
@@ -293,7 +293,7 @@ export class CorePackageFrames {
           }
           break;
         case 'failed':
-          // A package can spoil what lies on its origin.
+          // A package may have damaged what is stored on its origin.
           void this.origins.distrust(origin);
           this.fail(view, event.reason);
       }

@@ -39,8 +39,9 @@ export const PACKAGE_ORIGINS = 'package_origins';
 @Injectable({ providedIn: 'root' })
 export class CorePackagesProvider {
   /**
-   * Without one no script of a package runs: the application's own would open everything to them. A star in it stands for
-   * any name, so that every author gets one of their own.
+   * The origins on which packages run. Without any, no script of a package runs, because on the application's own
+   * origin it could reach everything. A star in an origin stands for any name, so that every author gets a separate
+   * one.
    */
   readonly origins = readOrigins();
 
@@ -55,7 +56,7 @@ export class CorePackagesProvider {
   private readonly injector = inject(Injector);
   private readonly logger = inject(CoreLoggerProvider).getInstance('CorePackagesProvider');
 
-  /** By accounts: resolves once their packages can begin without a connection. */
+  /** Resolves once the packages of an account can begin without a connection, by account. */
   private readonly prepared = new Map<string, Promise<void>>();
 
   /**
@@ -82,7 +83,7 @@ export class CorePackagesProvider {
     return this.injector.get(Frames);
   }
 
-  /** Fetches what packages have said and nobody heard. */
+  /** Collects results of packages that were not handed over before. */
   async start(): Promise<void> {
     if (!this.origins.length) {
       return;
@@ -99,7 +100,7 @@ export class CorePackagesProvider {
     await this.wipeDeleted();
   }
 
-  /** What packages have kept goes with the account; without a connection at the next start. */
+  /** Deletes what the packages of deleted accounts have stored. Without a connection that happens at the next start. */
   private async wipeDeleted(): Promise<void> {
     try {
       if ((await this.config.get(PACKAGE_ORIGINS, '{}')) !== '{}') {

@@ -35,7 +35,7 @@ const RESULTS_TABLE: CoreDbTableSchema = {
   ],
 };
 
-/** Keeps what packages say until their feature has taken it. */
+/** Stores the results of packages until their feature has taken them. */
 @Injectable({ providedIn: 'root' })
 export class CorePackageResults {
   private readonly db = inject(CoreAppProvider).getDB();
@@ -52,7 +52,7 @@ export class CorePackageResults {
     await this.db.insertRecord(RESULTS_TABLE.name, { id, siteId, name, data: JSON.stringify({ context, result }) });
   }
 
-  /** Hands everything over in its order. What is refused waits, and with it what the same feature gets after it. */
+  /** Hands all results to their features, in order. When a feature rejects one, its later results wait, too. */
   deliver(): Promise<void> {
     this.delivering = this.delivering
       .then(() => this.handOverAll())

@@ -46,8 +46,8 @@ const COMPONENT = 'CorePackage';
 const TRIES = 3;
 
 /**
- * Keeps packages of files that belong together. Each version has a folder of its own: what is on the device is the old
- * version or the new one, never a mix, and who has one open goes on with it.
+ * Stores packages of files that belong together. Each version has a folder of its own, so that old and new files never
+ * mix, and an open package keeps its version.
  */
 @Injectable({ providedIn: 'root' })
 export class CorePackageStore {

@@ -8,9 +8,12 @@ import { CoreNavigatorProvider } from '../nav/navigator';
 import { holdTaps } from '../nav/tap-guard';
 import { motionIsReduced } from '../nav/transitions';
 
-/** Nobody has to stay with what takes longer. Until then, going back once too often leads nowhere. */
+/**
+ * After this time the user can leave a loading dialog, in milliseconds. Before that, going back once too often does
+ * nothing.
+ */
 const PATIENCE = 2000;
-/** How long an operation may take before the user sees that it is going on. */
+/** How long an operation may take before a loading dialog is shown, in milliseconds. */
 const LOADING_DELAY = 150;
 const CODE_DELAY = 2000;
 const ACCEPT = 'accept';
@@ -26,7 +29,7 @@ export interface CoreDialogButton {
   text: string;
   /** The button that accepts is the strong one. */
   accept?: boolean;
-  /** Accepting can't be taken back, and the button looks like it. */
+  /** Accepting deletes something for good, and the button looks like it. */
   deletes?: boolean;
 }
 
@@ -61,19 +64,20 @@ function loadCodeLater(): void {
   }, CODE_DELAY);
 }
 
-/** Draws the dialogs over every page, where they outlive the page that asked for them. */
+/** Shows dialogs over all pages. They stay when the page that asked for them closes. */
 @Injectable({ providedIn: 'root' })
 export class CoreDialogs {
   private readonly zone = inject(NgZone);
   private readonly history = inject(CoreHistoryProvider);
   private readonly navigator = inject(CoreNavigatorProvider);
-  /** Out of everything that the user waits for and may leave. */
-  private readonly ways = new Set<() => void>();
+  /** Functions that end the waiting, for each loading dialog that the user may leave. */
+  private readonly waysOut = new Set<() => void>();
 
   constructor() {
-    // A dialog that says that the connection is gone can't wait for its code to arrive. The first screen comes before it.
+    // The code of the dialogs is loaded early, because a dialog may have to say that the connection is gone. The first
+    // screen is loaded before it.
     this.zone.runOutsideAngular(loadCodeLater);
-    // The framework opens some sheets by itself: those of its select fields.
+    // Ionic itself opens the sheets of its select fields. They need a step in the history, too.
     addEventListener('ionActionSheetWillPresent', ({ target }) => {
       const sheet = target as HTMLIonActionSheetElement;
       sheet.addEventListener('keydown', moveInMenu);
@@ -145,11 +149,12 @@ export class CoreDialogs {
   }
 
   /**
-   * Covers the screen until the returned operation is called.
+   * Covers the screen until the returned function is called.
    *
-   * @param way Out of it after a while, for a user who doesn't want to wait: the button's text, and what it does.
+   * @param way Lets a user who doesn't want to wait leave the dialog after a while: the button's text, and what it
+   * does.
    */
-  wait(message: string, way?: { text: string; leave(): void }): () => void {
+  showLoading(message: string, way?: { text: string; leave(): void }): () => void {
     const options: LoadingOptions = { message, spinner: 'crescent', animated: !motionIsReduced() };
     let step: CoreHistoryStep | undefined;
     let timer: ReturnType<typeof setTimeout> | undefined;
@@ -160,14 +165,14 @@ export class CoreDialogs {
       (await CODE.loading()).defineCustomElement();
       const dialog = await loadingController.create(options);
       if (isOver) {
-        // A way out of it would swallow the user's next step back.
+        // The operation is over already, so no step may be added to the history.
         return dialog;
       }
       timer =
         way &&
         setTimeout(() => {
-          // One thing that is waited for may wait for another.
-          step = this.history.add(() => (this.ways.forEach((leave) => leave()), true), undefined, true);
+          // Several operations may be waited for at once, one inside another. Leaving ends the waiting for all of them.
+          step = this.history.add(() => (this.waysOut.forEach((leave) => leave()), true), undefined, true);
           button = Object.assign(document.createElement('button'), {
             className: 'core-button',
             textContent: way.text,
@@ -179,12 +184,12 @@ export class CoreDialogs {
 
       return dialog;
     };
-    // On a busy device the button may be there before the dialog has come to rest.
-    const uncover = this.cover(create, LOADING_DELAY, () => button);
+    // On a busy device the button may be there before the dialog's animation has ended.
+    const uncover = this.coverScreen(create, LOADING_DELAY, () => button);
     const close = (): void => {
       isOver = true;
       clearTimeout(timer);
-      this.ways.delete(leave);
+      this.waysOut.delete(leave);
       step?.remove();
       uncover();
     };
@@ -193,13 +198,13 @@ export class CoreDialogs {
       close();
     };
     if (way) {
-      this.ways.add(leave);
+      this.waysOut.add(leave);
     }
 
     return close;
   }
 
-  /** Covers the screen while something long is going on, says how far it has come, and lets the user cancel it. */
+  /** Covers the screen during a long operation, shows its progress, and lets the user cancel it. */
   showProgress(header: string, cancelText: string, delay = LOADING_DELAY): CoreProgressHandle {
     const abort = new AbortController();
     const state = { fraction: 0, message: '' };
@@ -211,7 +216,7 @@ export class CoreDialogs {
         dialog.style.setProperty('--core-progress', String(state.fraction));
       }
     };
-    const dismiss = this.cover(async () => {
+    const dismiss = this.coverScreen(async () => {
       (await CODE.alert()).defineCustomElement();
       dialog = await alertController.create({
         header,
@@ -236,8 +241,8 @@ export class CoreDialogs {
     };
   }
 
-  /** Nothing gets through to the screen, at first because of the guard and then because of the dialog. */
-  private cover(
+  /** Covers the screen. Taps are held back until the dialog is there, which then takes them. */
+  private coverScreen(
     create: () => Promise<HTMLIonLoadingElement | HTMLIonAlertElement>,
     delay: number,
     opening?: () => HTMLElement | undefined,
@@ -267,8 +272,8 @@ export class CoreDialogs {
     };
   }
 
-  /** Shows a message that goes away by itself, and with the page unless it is to stay. */
-  async tell(options: ToastOptions, staysWithoutPage: boolean): Promise<void> {
+  /** Shows a message that disappears by itself, and with the page unless it is to stay. */
+  async showToast(options: ToastOptions, staysWithoutPage: boolean): Promise<void> {
     await this.zone.run(async () => {
       let pageIsGone = false;
       let toast: HTMLIonToastElement | undefined;
@@ -294,8 +299,8 @@ export class CoreDialogs {
 }
 
 /**
- * A question is answered with the enter key. Any other dialog takes the focus itself, so that it is read out, and no key
- * that was meant for the page closes it unread.
+ * Moves the focus into a dialog. A question can be answered with the enter key. Any other dialog takes the focus
+ * itself, so that it is read out, and so that a key that was meant for the page doesn't close it unread.
  */
 function focusFirst(dialog: HTMLElement, isQuestion: boolean): void {
   const frame = dialog.querySelector<HTMLElement>('[role="alertdialog"]')!;
@@ -304,7 +309,7 @@ function focusFirst(dialog: HTMLElement, isQuestion: boolean): void {
   const accept = frame.querySelector<HTMLElement>('.core-dialog-accept');
 
   if (message && !frame.hasAttribute('aria-labelledby')) {
-    // Without a header the message is the dialog's name.
+    // A dialog without a header is named by its message.
     frame.setAttribute('aria-labelledby', message.id);
     frame.removeAttribute('aria-describedby');
   }

@@ -10,7 +10,7 @@ import { CoreDomUtilsProvider } from './dom';
 import { CoreUtilsProvider } from './utils';
 
 function createDomUtils(answer?: Record<string, unknown>) {
-  const dialogs = { ask: vi.fn(async () => answer), tell: vi.fn(), wait: vi.fn(() => vi.fn()) };
+  const dialogs = { ask: vi.fn(async () => answer), showToast: vi.fn(), showLoading: vi.fn(() => vi.fn()) };
   const injector = createServices([
     { provide: CoreDialogs, useValue: dialogs },
     { provide: CoreDomUtilsProvider, useClass: CoreDomUtilsProvider, deps: [] },

@@ -13,10 +13,10 @@ import { CoreTextUtilsProvider } from './text';
 export interface CoreLoadingHandle {
   /** Closes the dialog; later calls do nothing. */
   dismiss(): void;
-  /** The user didn't want to wait, and expects no new page any more. */
-  isLeft?: boolean;
-  /** For before something opens: ends silently with an error when the user has gone on. */
-  throwIfLeft(): void;
+  /** The user didn't want to wait any longer, and doesn't expect a new page. */
+  isAbandoned?: boolean;
+  /** Called before a page opens: rejects without a message when the user hasn't waited. */
+  throwIfAbandoned(): void;
 }
 
 /** What a page's content area offers for scrolling. */
@@ -28,10 +28,10 @@ type ContentArea = CoreScrollableContent | HTMLElement | null | undefined;
 
 const TOAST_DURATION = 2500;
 const FIELDS = 'input, textarea, select, [contenteditable="true"]';
-/** Members of a form that hold no value of the user. */
+/** Elements of a form that hold no value of the user. */
 const NO_FIELDS = new Set(['submit', 'button', 'reset', 'image', 'fieldset', 'output']);
 
-/** What the accepting button of a question says when the answer can't be taken back. */
+/** Texts of accepting buttons that delete something for good. */
 const DELETIONS = ['core.delete', 'core.discard'];
 
 /** Shows the standard dialogs, and helps with the elements of a page. */
@@ -43,8 +43,8 @@ export class CoreDomUtilsProvider {
   private readonly app = inject(CoreAppProvider);
   private readonly textUtils = inject(CoreTextUtilsProvider);
   private debugDisplay = false;
-  /** Alerts that are open. */
-  private readonly told = new Set<string>();
+  /** The alerts that are open, as keys of title and message. */
+  private readonly openAlerts = new Set<string>();
 
   constructor() {
     inject(CoreConfigProvider)
@@ -58,8 +58,8 @@ export class CoreDomUtilsProvider {
     if (error && !isSilentError(error)) {
       const text = translate && typeof error === 'string' ? this.translate.instant(error) : this.getErrorMessage(error);
 
-      // A failure without words is still a failure.
-      void this.tell(
+      // An error without a message must be shown all the same.
+      void this.showAlertOnce(
         this.translate.instant('core.error'),
         this.withDebugInfo(text || this.translate.instant('core.whoops'), error),
         autoCloseMs,
@@ -76,12 +76,12 @@ export class CoreDomUtilsProvider {
   }
 
   showAlert(title: string, message: string): void {
-    void this.tell(title, message);
+    void this.showAlertOnce(title, message);
   }
 
-  /** What the user is being told and has not closed yet. */
+  /** The alerts that the user hasn't closed yet. */
   getOpenAlerts(): [title: string, message: string][] {
-    return Array.from(this.told, (key) => JSON.parse(key));
+    return Array.from(this.openAlerts, (key) => JSON.parse(key));
   }
 
   showAlertTranslated(titleKey: string, messageKey: string): void {
@@ -172,23 +172,23 @@ export class CoreDomUtilsProvider {
     cssClass = '',
     dismissOnPageChange = true,
   ): void {
-    void this.dialogs.tell(
+    void this.dialogs.showToast(
       { message: translate ? this.translate.instant(text) : text, duration, cssClass },
       !dismissOnPageChange,
     );
   }
 
   /**
-   * Covers the screen until the handle is dismissed. After a while the user may leave it, unless something is being sent:
-   * whoever left that might send it again.
+   * Covers the screen until the handle is dismissed. After a while the user can leave the dialog, except while
+   * something is being sent: somebody who left would send it again.
    */
   showModalLoading(text?: string, translate = false): CoreLoadingHandle {
     const message = text && !translate ? text : this.translate.instant(text || 'core.loading');
-    const way = { text: this.translate.instant('core.dontwait'), leave: () => void (handle.isLeft = true) };
+    const way = { text: this.translate.instant('core.dontwait'), leave: () => void (handle.isAbandoned = true) };
     const handle: CoreLoadingHandle = {
-      dismiss: this.dialogs.wait(message, text === 'core.sending' ? undefined : way),
-      throwIfLeft: () => {
-        if (handle.isLeft) {
+      dismiss: this.dialogs.showLoading(message, text === 'core.sending' ? undefined : way),
+      throwIfAbandoned: () => {
+        if (handle.isAbandoned) {
           throw new CoreCanceledError();
         }
       },
@@ -220,7 +220,7 @@ export class CoreDomUtilsProvider {
 
   /** Brings the first invalid field of the content's forms to the user. Answers whether there is one. */
   scrollToInputError(content: ContentArea): boolean {
-    // A form and its groups are invalid as well when a field in them is.
+    // Forms and groups count as invalid, too, when a field inside them is.
     const field = Array.from(hostOf(content)?.querySelectorAll<HTMLElement>('.ng-invalid') ?? []).find(
       (candidate) => !candidate.querySelector('.ng-invalid'),
     );
@@ -259,7 +259,7 @@ export class CoreDomUtilsProvider {
     ];
   }
 
-  /** The element belongs to a document of its own, so that nothing in the text is loaded or run. */
+  /** Makes an element of a text. It belongs to a separate document, so that nothing in the text is loaded or run. */
   convertToElement(html: string): HTMLElement {
     const element = document.implementation.createHTMLDocument('').createElement('div');
     element.innerHTML = html ?? '';
@@ -282,7 +282,7 @@ export class CoreDomUtilsProvider {
   async waitForImages(element: HTMLElement): Promise<void> {
     await Promise.all(
       Array.from(element.querySelectorAll('img'), (image) => {
-        // Pictures of a document that nobody looks at never load, and others only when they come into view.
+        // Pictures in a separate document never load, and those with lazy loading only when they come into view.
         image.loading = 'eager';
 
         return image.complete || !image.getAttribute('src') || !image.ownerDocument.defaultView
@@ -324,7 +324,7 @@ export class CoreDomUtilsProvider {
     return typeof document !== 'undefined' && 'isContentEditable' in document.documentElement;
   }
 
-  /** Adds the technical side of an error to its dialog, for people who help others. */
+  /** Adds technical details to the dialog of an error, for people who help others. */
   setDebugDisplay(enabled: boolean): void {
     this.debugDisplay = enabled;
   }
@@ -336,14 +336,14 @@ export class CoreDomUtilsProvider {
     return details ? `${text}\n\n${details}` : text;
   }
 
-  /** Several parts of a screen may fail for the same reason, which nobody wants to read several times. */
-  private async tell(header: string, message: string, closeAfterMs?: number): Promise<void> {
+  /** Shows an alert unless the same one is open. Several parts of a screen may fail for the same reason. */
+  private async showAlertOnce(header: string, message: string, closeAfterMs?: number): Promise<void> {
     const key = JSON.stringify([header, message]);
 
-    if (!this.told.has(key)) {
-      this.told.add(key);
+    if (!this.openAlerts.has(key)) {
+      this.openAlerts.add(key);
       const buttons = [{ text: this.translate.instant('core.ok'), accept: true }];
-      await this.dialogs.ask({ header, message, buttons, closeAfterMs }).finally(() => this.told.delete(key));
+      await this.dialogs.ask({ header, message, buttons, closeAfterMs }).finally(() => this.openAlerts.delete(key));
     }
   }
 }

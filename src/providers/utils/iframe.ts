@@ -36,7 +36,7 @@ export interface CorePageOptions extends CorePackageOptions {
   shown?(address: string): void;
 }
 
-/** Treats the frames that the application shows inside its screens. */
+/** Prepares the frames in which the application shows pages of others. */
 @Injectable({ providedIn: 'root' })
 export class CoreIframeUtilsProvider {
   private readonly app = inject(CoreAppProvider);
@@ -115,13 +115,13 @@ export class CoreIframeUtilsProvider {
     return this.packageFrames?.call(frame, name, ...args);
   }
 
-  /** When the frame goes. */
+  /** Called when the frame is removed. */
   leavePackage(frame: HTMLIFrameElement): void {
     this.waiting.delete(frame);
     this.packageFrames?.close(frame);
   }
 
-  /** Before a frame of a screen loads a page, which must neither reach into the application nor take its place. */
+  /** Prepares a frame of a screen for a page that must neither reach into the application nor replace it. */
   prepareFrame(frame: HTMLIFrameElement, address: string): void {
     const isStored = address.startsWith(storageAddress());
 

@@ -24,9 +24,9 @@ export interface CoreLinkOptions extends CoreMediaOwner {
   nav?: CoreNavController | null;
 }
 
-/** What the system handles for everybody: calls, messages and places. */
+/** Addresses that every system can open: calls, messages and places. */
 const EVERYDAY = /^(tel|callto|mailto|sms|geo|maps):/i;
-/** What would run something, or open a file or a share of the network, just because somebody wrote it into a text. */
+/** Addresses that are never opened, because they would run something, or open a file or a network share. */
 const NEVER = /^(\w*script|data|blob|filesystem|file|smb|cifs|afp|nfs|davs?|webdavs?|search(-ms)?|unsafe):/i;
 
 /** Opens the addresses of links, wherever they stand. */
@@ -49,7 +49,7 @@ export class CoreLinkOpener {
       return;
     }
     if (!/^https?:/i.test(url)) {
-      return this.handOver(url);
+      return this.openInOtherApp(url);
     }
     if (capture && (await this.contentLinks.handleLink(url, undefined, nav ?? undefined))) {
       return;
@@ -66,7 +66,7 @@ export class CoreLinkOpener {
     }
   }
 
-  private async handOver(url: string): Promise<void> {
+  private async openInOtherApp(url: string): Promise<void> {
     if (!EVERYDAY.test(url)) {
       const [scheme] = url.split(':');
       await this.domUtils.showConfirm(this.translate.instant('core.openotherapp', { $a: scheme }));
@@ -79,7 +79,7 @@ function fileName(url: string): string {
   return decodePath(new URL(url).pathname.split('/').pop()!);
 }
 
-/** Texts of a site may speak of its pages without its address. */
+/** Makes an address absolute. Texts of a site may leave out the site's address. */
 function absolute(address: string, base?: string): string | undefined {
   try {
     return new URL(address.trim(), base && `${base}/`).href;

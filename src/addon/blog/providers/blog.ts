@@ -53,7 +53,7 @@ export class AddonBlogProvider {
       await Promise.all(
         [...new Set(entries.map(({ userid }) => userid))].map(
           async (id) =>
-            [id, await this.users.getProfile(id, undefined, false, siteId, preSets).catch(() => undefined)] as const,
+            [id, await this.users.getProfileOrName(id, undefined, siteId, preSets).catch(() => undefined)] as const,
         ),
       ),
     );

@@ -9,19 +9,20 @@ import type { CoreSyncBaseProvider, CoreSyncResult } from '@providers/offline/sy
 import { CoreCourseResourceIndexBaseComponent } from './resource-index';
 
 /**
- * The frame of activities that keep work on the device until it can be sent.
+ * The frame of an activity whose users do something that may have to wait on the device: it follows that work and
+ * offers to send it.
  */
 @Directive()
 export abstract class CoreCourseActivityIndexBaseComponent<Instance extends { name?: string } = any>
   extends CoreCourseResourceIndexBaseComponent<Instance>
   implements OnInit, OnDestroy
 {
-  /** The group to show first, in activities that groups do each for themselves. */
+  /** The group to show first, in activities where groups work separately. */
   @Input() group?: number;
 
   /** The activity has work that has not been sent yet. */
   hasOffline = false;
-  /** The site won't take some of the work. */
+  /** The site has refused some of the work. */
   hasRefused = false;
   syncIcon = 'sync';
   /** The type's name in the user's language. */
@@ -32,9 +33,9 @@ export abstract class CoreCourseActivityIndexBaseComponent<Instance extends { na
   override readonly downloadPriority: number = 500;
   override readonly removeFilesPriority: number = 400;
 
-  /** The activity's synchronisation provider. With it the frame sends the offline work and follows it. */
+  /** The activity's own sync provider. With it the frame follows the offline work and can send it. */
   protected readonly sync?: CoreSyncBaseProvider<any, any>;
-  /** Its items are rated: ratings that wait are work of the activity, too. */
+  /** The activity's items are rated, so that waiting ratings count as its offline work, too. */
   protected readonly hasRatedItems: boolean = false;
   private readonly injector = inject(Injector);
   private syncObservers: CoreEventObserver[] = [];
@@ -53,7 +54,7 @@ export abstract class CoreCourseActivityIndexBaseComponent<Instance extends { na
     this.moduleName = this.module?.modnametranslated ?? '';
 
     const isOwn = ({ component, syncId }: CoreOfflineChange): boolean =>
-      this.getWork().some(([sync, id]) => component === sync.component && syncId === id);
+      this.getWorkSources().some(([sync, id]) => component === sync.component && syncId === id);
     this.syncObservers = [
       this.events.on(CoreOfflineQueue.CHANGED, (change) => isOwn(change) && this.offlineChanged(), this.siteId),
       this.events.on(
@@ -70,21 +71,21 @@ export abstract class CoreCourseActivityIndexBaseComponent<Instance extends { na
     this.syncObservers.forEach((observer) => observer.off());
   }
 
-  /** What the activity's offline work has in common. */
+  /** The sync id of the activity's offline work: see `syncIdOf` of its offline provider. */
   protected getSyncId(): number | string {
     return this.module.instance!;
   }
 
-  /** Finds out `hasOffline` and `hasRefused`. */
+  /** Updates `hasOffline` and `hasRefused`. */
   protected async checkOffline(): Promise<void> {
-    const items = await Promise.all(this.getWork().map(([sync, id]) => sync.getItems(id, this.siteId)));
+    const items = await Promise.all(this.getWorkSources().map(([sync, id]) => sync.getItems(id, this.siteId)));
     this.hasOffline = items.flat().some(isWaiting);
     this.hasRefused = items.flat().some(({ isRefused }) => isRefused);
   }
 
   /** Sends the offline work. */
   protected async synchronise(): Promise<CoreSyncResult> {
-    const results = await Promise.all(this.getWork().map(([sync, id]) => sync.sync(id, this.siteId)));
+    const results = await Promise.all(this.getWorkSources().map(([sync, id]) => sync.sync(id, this.siteId)));
 
     return {
       updated: results.some(({ updated }) => updated),
@@ -105,7 +106,7 @@ export abstract class CoreCourseActivityIndexBaseComponent<Instance extends { na
     this.syncIcon = 'sync';
   }
 
-  private getWork(): [sync: CoreSyncBaseProvider<any, any>, id: number | string][] {
+  private getWorkSources(): [sync: CoreSyncBaseProvider<any, any>, id: number | string][] {
     const ratings = this.hasRatedItems && this.injector.get(CoreRatingSyncProvider);
 
     return [
@@ -114,7 +115,10 @@ export abstract class CoreCourseActivityIndexBaseComponent<Instance extends { na
     ];
   }
 
-  /** The screen may show the offline work beside what the site has. */
+  /**
+   * Updates the state of the offline work. A loader without `addOwnWork` has to load again, because it may show that
+   * work.
+   */
   private offlineChanged(): void {
     void this.checkOffline();
     if (!this.content.addsOwnWork) {

@@ -8,18 +8,18 @@ import type { CoreCourseModuleRecord } from '../server';
 import { type CoreCoursePrefetchIdentity, lazyPrefetchHandler } from './lazy-prefetch-handler';
 import { moduleIcon } from './module-icon';
 
-/** What the page of an activity is opened with. It hands all of it to the component. */
+/** The parameters of an activity's page, which gives all of them to the component. */
 export interface CoreCourseActivityPageParams {
   module: CoreCourseModuleRecord;
   courseId: number;
 }
 
 export interface CoreCourseActivity extends Partial<CoreCourseModuleHandler>, CoreFeature {
-  /** Of the feature; its files are stored under it too. */
+  /** The name of the feature. The activity's files are stored under it, too. */
   name: string;
   /** The type, without "mod_": "page". */
   modName: string;
-  /** Shows the activity, on its page and inside a course that is nothing else. */
+  /** The component that shows the activity, on its own page or in a course that consists of this activity only. */
   component: () => Promise<Type<CoreCourseModuleMainComponent>>;
   /** Makes the activity usable offline. */
   download?: Partial<CoreCoursePrefetchIdentity> & { load(): Promise<Type<CoreCourseModulePrefetchHandler>> };
@@ -41,7 +41,7 @@ export function activityFeature(activity: CoreCourseActivity): CoreFeature {
     start,
     pages: {
       ...pages,
-      // With the page comes what it shows.
+      // The code of the component is loaded together with that of the page.
       [page]: async () => {
         const [{ CoreCourseActivityPage }] = await Promise.all([import('../pages/activity/activity'), component()]);
 

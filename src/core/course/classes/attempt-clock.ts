@@ -4,13 +4,13 @@ import { CoreSitesProvider } from '@providers/sites';
 import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
 /**
- * Knows when an attempt ends: at a quiz, a lesson or whatever else has a time limit. That may change, since a teacher may
- * have granted more time.
+ * Knows when an attempt with a time limit ends, such as one at a quiz or a lesson. The end can change, because a
+ * teacher may grant more time.
  */
 export class CoreCourseAttemptClock {
-  /** In seconds; nothing while the time left isn't to be shown. */
+  /** The end that the page shows, in seconds; nothing while the time left isn't shown. */
   endTime?: number;
-  /** Of the attempt, in seconds; 0 for none. */
+  /** The end of the attempt, in seconds; 0 when there is none. */
   end = 0;
 
   private isStopped = false;
@@ -19,8 +19,8 @@ export class CoreCourseAttemptClock {
   private readonly timer = this.zone.runOutsideAngular(() => setInterval(() => this.tick(), 1000));
 
   /**
-   * @param isShown Whether the time left is to be shown, which can change as it runs.
-   * @param timeUp Called again and again until the clock is stopped or the site grants more time.
+   * @param isShown Whether the page shows the time left. That can change while it runs.
+   * @param timeUp Called every second once the time is up, until the clock is stopped or the site grants more time.
    */
   constructor(
     private readonly isShown: (end: number, now: number) => boolean,
@@ -35,16 +35,19 @@ export class CoreCourseAttemptClock {
     return this.time.now(this.site);
   }
 
-  /** Something was done in the attempt at this time, in milliseconds: its time doesn't run again. */
-  notBefore(time: number): void {
-    this.site?.clock.notBefore(time);
+  /**
+   * Tells the clock that something was done in the attempt at this time, in milliseconds, so that its time can't run a
+   * second time.
+   */
+  ensureNotBefore(time: number): void {
+    this.site?.clock.ensureNotBefore(time);
   }
 
   /**
-   * @param progress What an answer of the site tells: its time in milliseconds, missing in one that was stored, and the end
-   * in seconds.
+   * Takes over the end of the attempt from an answer of the site. `timenow` is the site's time, in milliseconds. It is
+   * missing in a stored answer, whose end doesn't replace a newer one. `endtime` is in seconds.
    */
-  take({ timenow, endtime }: { timenow?: number; endtime: number }): void {
+  updateEnd({ timenow, endtime }: { timenow?: number; endtime: number }): void {
     this.end = timenow ? endtime : this.end || endtime;
     this.tick();
   }

@@ -5,8 +5,8 @@ import { CoreAppProvider } from '@providers/app';
 import { CoreSyncProvider } from '@providers/sync';
 
 /**
- * What a page needs on which an attempt is made: nothing sends the attempt's stored answers behind its back, what the user
- * does happens one after the other, and a phone has room for the questions.
+ * What the page of an attempt needs: the stored answers aren't sent behind its back, what the user does is carried out
+ * in order, and on a phone the main menu makes room for the questions.
  */
 export class CoreCourseAttemptFrame {
   private readonly app = inject(CoreAppProvider);
@@ -25,7 +25,7 @@ export class CoreCourseAttemptFrame {
     inject(DestroyRef).onDestroy(() => this.allowSync());
   }
 
-  /** The page comes: on a phone the bar of the main menu makes room for it. */
+  /** Hides the bar of the main menu on a phone, to make room for the page. */
   hideMainMenu(): void {
     this.tabs?.changeVisibility(this.app.isWide());
   }
@@ -34,7 +34,7 @@ export class CoreCourseAttemptFrame {
     this.tabs?.changeVisibility(true);
   }
 
-  /** Runs this after everything that was asked for before: what is being sent must not change meanwhile. */
+  /** Runs a piece of work when everything before it has ended, so that nothing changes while it is being sent. */
   runInOrder<T>(work: () => Promise<T>): Promise<T> {
     const result = this.lastWork.then(work);
     this.lastWork = result.catch(() => undefined);
@@ -42,12 +42,12 @@ export class CoreCourseAttemptFrame {
     return result;
   }
 
-  /** Resolves when nothing that was asked for so far is under way any more. */
-  async settled(): Promise<void> {
+  /** Resolves when all work so far has ended. */
+  async waitForWork(): Promise<void> {
     await this.lastWork;
   }
 
-  /** The attempt is over for the user, so what waits may be sent. */
+  /** Lets the stored answers be sent, because the user has ended the attempt. */
   allowSync(): void {
     this.sync.unblockOperation(this.component, this.activityId, this.operation, this.siteId);
   }

@@ -22,23 +22,23 @@ export interface CoreCourseDownloadOptions {
   prefetch?: boolean;
   /** The folder for the content's files; the file pool's own when unset. */
   dirPath?: string;
-  /** For every read of a download: an old answer must not pass for what the site has now. */
+  /** For every read during the download, so that no old answer is stored as the current one. */
   preSets: CoreSiteWSPreSets;
   /** The user has deleted what is being downloaded. */
   signal?: AbortSignal;
 }
 
-/** What an activity consists of, beside its description and the files that the course lists. */
+/** The texts and files of an activity, without its description and the files that the course lists. */
 export interface CoreCourseActivityContent {
-  /** Markup. Pictures and packages in it are found by themselves. */
+  /** Texts with markup. The pictures and packages in them are found automatically. */
   texts?: (string | undefined)[];
   files?: CoreSiteFile[];
 }
 
-/** For what `readContent` has read a moment ago, and `downloadContent` needs once more. */
+/** For reading in `downloadContent` what `readContent` has read a moment ago. */
 export const JUST_READ: CoreSiteWSPreSets = { lastKnown: true };
 
-/** Does the part of a download that only the activity knows. A text that it gives is kept with the package. */
+/** The part of a download that only the activity knows. If it resolves with a text, that is stored with the package. */
 export type CoreCourseDownloadFunction = (
   module: CoreCourseModuleRecord,
   courseId: number,
@@ -140,21 +140,21 @@ export abstract class CoreCourseModuleBasePrefetchHandler implements CoreCourseM
   ): Promise<CoreCourseDownloadSize> {
     const files = await Promise.all([
       this.getFiles(module, courseId, false, siteId),
-      // What can't be read now says so when it is downloaded.
+      // An error here is ignored, because the download will meet it again and report it.
       this.getLargeFiles(module, courseId, siteId).catch(() => []),
     ]);
 
     return this.pluginFileDelegate.getFilesSize(files.flat(), siteId);
   }
 
-  /** Also before the first byte has come. */
+  /** Gives the progress of a download, from its beginning on. */
   getProgress(moduleId: number, siteId: string): CoreDownloadProgress | undefined {
     return this.progress.get(`${siteId}:${moduleId}`);
   }
 
   /**
-   * Reads what the activity consists of, with the given pre-sets. What is in it comes with the download, and counts before
-   * that: so it takes few requests, and changes nothing.
+   * Gives the texts and files of the activity, read with the given pre-sets. It is also called to find out the size
+   * before the user agrees to a download, so it should need few requests and change nothing.
    */
   protected async readContent(
     _module: CoreCourseModuleRecord,
@@ -164,7 +164,9 @@ export abstract class CoreCourseModuleBasePrefetchHandler implements CoreCourseM
     return {};
   }
 
-  /** Reads what else the activity's screens read, with the given pre-sets, so that it is there offline. */
+  /**
+   * Reads everything else that the activity's screens read, with the given pre-sets, so that it is available offline.
+   */
   protected async downloadContent(
     _module: CoreCourseModuleRecord,
     _courseId: number,
@@ -191,7 +193,7 @@ export abstract class CoreCourseModuleBasePrefetchHandler implements CoreCourseM
     return extra;
   }
 
-  /** Stores files under the module's name, so that they count as its own and go with it. */
+  /** Stores files as belonging to the module, so that they count for its size and are deleted with it. */
   protected async downloadFiles(
     module: CoreCourseModuleRecord,
     files: CoreSiteFile[],
@@ -219,7 +221,10 @@ export abstract class CoreCourseModuleBasePrefetchHandler implements CoreCourseM
     ];
   }
 
-  /** Pictures in texts are left out: hundreds of them would have to be asked for their size, and it is small. */
+  /**
+   * Gives the files whose size counts before the download. Pictures in texts are left out: they are small, and the site
+   * would have to be asked for hundreds of sizes.
+   */
   private async getLargeFiles(
     module: CoreCourseModuleRecord,
     courseId: number,
@@ -230,7 +235,7 @@ export abstract class CoreCourseModuleBasePrefetchHandler implements CoreCourseM
     return [...files, ...(await this.pluginFileDelegate.getFilesInText(texts.join('\n'), siteId))];
   }
 
-  /** Downloads the module as one package, whose status is that of the module. */
+  /** Downloads the module as one package, so that the package's status is that of the module. */
   protected async prefetchPackage(
     module: CoreCourseModuleRecord,
     courseId: number,
@@ -255,7 +260,7 @@ export abstract class CoreCourseModuleBasePrefetchHandler implements CoreCourseM
     }
   }
 
-  /** A slow site may go on answering after the user has deleted what was being downloaded. */
+  /** Deletes answers that a slow site has sent after the user had deleted what was being downloaded. */
   private async forgetLateAnswers(module: CoreCourseModuleRecord, siteId: string): Promise<void> {
     const status = await this.filepoolProvider.getPackageStatus(siteId, this.component, module.id);
     if (status === CoreConstants.NOT_DOWNLOADED) {

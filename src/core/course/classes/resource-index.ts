@@ -17,7 +17,7 @@ import type { CoreCourseModuleMainComponent } from '../providers/module-delegate
 import { CoreCourseModulePrefetchDelegate } from '../providers/module-prefetch-delegate';
 import type { CoreCourseModuleRecord } from '../server';
 
-/** What pull-to-refresh hands over. */
+/** The control for pull-to-refresh. */
 export interface CoreCourseRefresher {
   complete(): unknown;
 }
@@ -31,8 +31,9 @@ const PREFETCH_ITEM: Partial<Record<CoreDownloadStatus, [icon: string, text: str
 };
 
 /**
- * The frame of an activity's screen: loading, refreshing, downloading, and the menu of the page. An activity extends
- * it, gives it the loader of what it shows, and puts its template into `core-course-index`, which draws the frame.
+ * The frame of an activity's screen: it loads, refreshes and downloads the activity, and fills the menu of the page. An
+ * activity extends it, sets `content` to its loader, and puts its template into `core-course-index`, which draws the
+ * frame.
  */
 @Directive()
 export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { name?: string } = any>
@@ -43,25 +44,25 @@ export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { na
   /** The activity's own record, once it has been fetched. */
   @Output() readonly dataRetrieved = new EventEmitter<Instance>();
 
-  /** The owner of the activity's files. */
+  /** The component under which the activity's files are stored. */
   abstract readonly component: string;
   /** Loads what the screen shows. Its `onShown` emits `dataRetrieved`. */
   abstract readonly content: CoreLoader<any>;
   componentId = 0;
   description = '';
   externalUrl = '';
-  /** Blog entries can be shown for the activity. */
+  /** The menu offers blog entries about the activity. */
   blog = false;
   refreshIcon = 'spinner';
   /** Empty when the activity can't be downloaded. */
   prefetchStatusIcon = '';
   prefetchText = '';
-  /** What the activity occupies on the device, ready to be read; empty when that is nothing. */
+  /** The size of what is stored, as a text; empty when that is nothing. */
   size = '';
-  /** Something is on the device. Texts alone occupy nothing that is counted. */
+  /** Something is stored, even if it consists of texts, which don't count for `size`. */
   isStored = false;
 
-  /** The page refreshes when it is pulled down. */
+  /** The page can be refreshed by pulling it down. */
   readonly canBePulled: boolean = false;
   /** Translation key of the menu's refresh item. */
   readonly refreshText: string = 'core.refresh';
@@ -114,7 +115,7 @@ export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { na
     return this.isStored;
   }
 
-  /** Whether the activity does without an item of the menu: "displayRefresh", "displaySize" and the like. */
+  /** Whether the activity hides an item of the menu, such as "displayRefresh" or "displaySize". */
   isItemHidden(_name: string): boolean {
     return false;
   }
@@ -126,7 +127,7 @@ export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { na
     this.blog =
       this.pages.has('AddonBlogEntriesPage') && !!this.sites.getCurrentSite()?.canUseAdvancedFeature('enableblogs');
     void this.loadStatus();
-    this.content.shown.subscribe(() => this.viewed());
+    this.content.shown.subscribe(() => this.logFirstView());
     void this.content.load().then(() => (this.refreshIcon = 'refresh'));
   }
 
@@ -156,11 +157,12 @@ export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { na
   }
 
   /**
-   * Fetches everything anew. A second call waits for the first, and sends the offline work if that one doesn't.
+   * Loads everything again. A second call waits for the first, but with `sync` it sends the offline work if the first
+   * one hasn't.
    *
-   * @param refresher Of pull-to-refresh.
-   * @param done Called when the work has ended, as the page's menu wants it.
-   * @param sync Sends the offline work first, and says what became of it.
+   * @param refresher The control for pull-to-refresh.
+   * @param done Called at the end, for the item of the page's menu.
+   * @param sync Sends the offline work first, and tells the user what has become of it.
    */
   async doRefresh(refresher?: CoreCourseRefresher | null, done?: unknown, sync = false): Promise<void> {
     while (sync && this.refreshing && !this.refreshing.sync) {
@@ -176,7 +178,7 @@ export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { na
 
   /** Downloads the activity, or its newest version. */
   async prefetch(done?: unknown): Promise<void> {
-    // Its size may take long to find out.
+    // It may take long to find out the size.
     this.prefetchStatusIcon = 'spinner';
     const status = await this.prefetchDelegate
       .getModuleStatus(this.module, this.courseId, this.siteId)
@@ -221,7 +223,7 @@ export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { na
     this.refreshIcon = 'refresh';
   }
 
-  private viewed(): void {
+  private logFirstView(): void {
     if (!this.wasViewed) {
       this.wasViewed = true;
       void this.logView().catch(() => undefined);

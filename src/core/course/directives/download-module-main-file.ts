@@ -48,7 +48,7 @@ export class CoreCourseDownloadModuleMainFileDirective {
         this.componentId,
         this.files,
         undefined,
-        loading.throwIfLeft,
+        loading.throwIfAbandoned,
       );
     } catch (error) {
       this.domUtils.showErrorModalDefault(error, 'core.errordownloading', true);

@@ -32,7 +32,7 @@ const COURSE_STATUS_TABLE: CoreSiteTableSchema = {
   ],
 };
 
-/** What a course holds at the moment in which it is read. */
+/** The modules of a course at the time when they were read. */
 export interface CoreCourseContents {
   siteId: string;
   courseId: number;
@@ -52,9 +52,9 @@ export class CoreCourseProvider {
   static readonly STEALTH_MODULES_SECTION_ID = -1;
   /** Stands for every course of a site in `CoreEventsProvider.COURSE_STATUS_CHANGED`. */
   static readonly ALL_COURSES_CLEARED = -1;
-  /** Owns the files that a course shows beside its activities. */
+  /** The component for the files that the course page shows beside its activities. */
   static readonly COMPONENT = 'CoreCourse';
-  /** The completion of an activity is another one. */
+  /** Triggered when the completion of an activity has changed. */
   static readonly COMPLETION_CHANGED = 'course_completion_changed' as CoreSiteEvent<CoreCourseCompletionChange>;
 
   static readonly COMPLETION_TRACKING_NONE = 0;
@@ -71,7 +71,10 @@ export class CoreCourseProvider {
   private readonly downloads = lazyService(() =>
     import('./module-prefetch-delegate').then((m) => m.CoreCourseModulePrefetchDelegate),
   );
-  /** What is being downloaded now, by site and course. What the database says beyond that was interrupted. */
+  /**
+   * The courses that are being downloaded now, by site and course. Others that the database calls downloading were
+   * interrupted.
+   */
   private readonly downloading = new Set<string>();
 
   constructor() {
@@ -79,10 +82,10 @@ export class CoreCourseProvider {
   }
 
   /**
-   * The course's sections in their order. What the user has marked on this device counts, sent or not.
+   * Gives the course's sections in their order, with what the user has marked as completed on this device.
    *
-   * @param excludeModules Leaves the sections without their modules.
-   * @param excludeContents Leaves the modules without their files.
+   * @param excludeModules Leaves out the modules of the sections.
+   * @param excludeContents Leaves out the files of the modules.
    */
   async getSections(
     courseId: number,
@@ -100,7 +103,7 @@ export class CoreCourseProvider {
     return this.withMarks(sections, marks, excludeModules, excludeContents);
   }
 
-  /** As the site has them. */
+  /** Reads the sections as the site has them, without the user's own marks. */
   async readSections(
     courseId: number,
     siteId: string,
@@ -109,7 +112,7 @@ export class CoreCourseProvider {
     const site = await this.sites.getSite(siteId);
     const { sections } = await site.read('core_course_get_contents', { courseid: courseId }, preSets);
     const contents = { siteId, courseId, modules: sections.flatMap(({ modules }) => modules ?? []) };
-    // The next reader of the course tries again.
+    // If this fails, it is tried again when the course is next read.
     this.downloads()
       .then((downloads) => downloads.compareCourse(contents))
       .catch(() => undefined);
@@ -117,7 +120,7 @@ export class CoreCourseProvider {
     return sections;
   }
 
-  /** The same with what the user has marked. Screens add fields of their own, so the modules are copies. */
+  /** Adds the user's own marks to the sections. The modules are copied, because screens add fields to them. */
   withMarks(
     sections: CoreCourseSectionRecord[],
     marks: Mark[],
@@ -155,20 +158,27 @@ export class CoreCourseProvider {
   ): Promise<CoreCourseModuleRecord> {
     const site = await this.sites.getSite(siteId);
 
+    const place = { cmid: moduleId };
+    const isMeant = ({ id }: CoreCourseModuleRecord): boolean => id === moduleId;
     try {
-      const { module } = await site.read('core_course_get_module', { cmid: moduleId }, preSets);
+      const { module } = await site.readOrFind('core_course_get_module', place, preSets, () =>
+        findModule(site, isMeant),
+      );
 
       return { ...module };
     } catch (error) {
-      // Who has waited for a silent site doesn't wait for it again.
+      // After waiting for a silent site once, the user shouldn't have to wait a second time.
       const lastKnown = preSets.lastKnown || error instanceof CoreNetworkError;
       const sections =
         courseId && preSets.emergencyCache !== false && !isRefusal(error)
           ? await this.getSections(courseId, false, false, site.getId(), { ...preSets, lastKnown }).catch(() => [])
           : [];
-      const module = sections.flatMap(({ modules }) => modules).find(({ id }) => id === moduleId);
+      const module = sections.flatMap(({ modules }) => modules).find(isMeant);
+      if (!module) {
+        throw error;
+      }
 
-      return module ?? findStored(site, ({ id }) => id === moduleId, preSets, error);
+      return module;
     }
   }
 
@@ -177,10 +187,10 @@ export class CoreCourseProvider {
   }
 
   /**
-   * Fills in the module's files, unless it has them.
+   * Adds the list of files to a module, unless it has one.
    *
-   * @param preferCache An old list of files is good enough.
-   * @param ignoreCache Fetches them anew, and rejects when the site can't be reached.
+   * @param preferCache A stored list will do, even if it is old.
+   * @param ignoreCache Asks the site in any case, and rejects when that fails.
    */
   async loadModuleContents(
     module: CoreCourseModuleRecord,
@@ -207,13 +217,12 @@ export class CoreCourseProvider {
     preSets: CoreSiteWSPreSets = {},
   ): Promise<CoreCourseModuleRecord> {
     const site = await this.sites.getSite(siteId);
-    try {
-      const { module } = await site.read('core_course_get_module_by_instance', { modname, instance }, preSets);
+    const place = { modname, instance };
+    const { module } = await site.readOrFind('core_course_get_module_by_instance', place, preSets, () =>
+      findModule(site, (candidate) => candidate.modname === modname && candidate.instance === instance),
+    );
 
-      return { ...module };
-    } catch (error) {
-      return findStored(site, (module) => module.modname === modname && module.instance === instance, preSets, error);
-    }
+    return { ...module };
   }
 
   /**
@@ -300,7 +309,7 @@ export class CoreCourseProvider {
     }
   }
 
-  /** Something of the course was deleted or has changed: it isn't stored as a whole, nor after a download that fails. */
+  /** Marks the course as incomplete, because something of it was deleted or has changed. */
   async courseIsIncomplete(courseId: number, status: CoreDownloadStatus, siteId: string): Promise<void> {
     const site = await this.sites.getSite(siteId);
     const [row] = await site.getDb().getRecords<CourseStatusRow>(COURSE_STATUS_TABLE.name, { id: courseId });
@@ -311,7 +320,7 @@ export class CoreCourseProvider {
     const known = isDownloading ? row.previousStatus : row.status;
     const left =
       known === CoreConstants.DOWNLOADED || (known === CoreConstants.OUTDATED && status !== known) ? status : known;
-    // A download that was interrupted would bring back what the user has deleted.
+    // An interrupted download must not bring back what the user has deleted.
     const goesOn =
       isDownloading &&
       (status !== CoreConstants.NOT_DOWNLOADED || this.downloading.has(downloadKey(site.getId(), courseId)));
@@ -323,7 +332,7 @@ export class CoreCourseProvider {
     }
   }
 
-  /** After a download that has failed: the status that the course had before. */
+  /** Gives a course back the status that it had before its download failed. */
   async setCoursePreviousStatus(courseId: number, siteId = this.sites.getCurrentSiteId()): Promise<CoreDownloadStatus> {
     const row = await this.getStatusRow(courseId, siteId);
     const status = row?.previousStatus ?? CoreConstants.NOT_DOWNLOADED;
@@ -335,7 +344,9 @@ export class CoreCourseProvider {
     return status;
   }
 
-  /** Courses whose download the end of the application, of the session or of the connection has interrupted. */
+  /**
+   * Gives the courses whose download was interrupted, because the application, the session or the connection has ended.
+   */
   async getInterruptedDownloads(siteId?: string): Promise<number[]> {
     const site = await this.sites.getSite(siteId);
     const rows = await site
@@ -345,7 +356,7 @@ export class CoreCourseProvider {
     return rows.map(({ id }) => id).filter((id) => !this.downloading.has(downloadKey(site.getId(), id)));
   }
 
-  /** The download stops for now, and is one of `getInterruptedDownloads`. */
+  /** Marks the download of a course as interrupted, so that it is continued later. */
   async interruptDownload(courseId: number, siteId?: string): Promise<void> {
     const site = await this.sites.getSite(siteId);
     this.downloading.delete(downloadKey(site.getId(), courseId));
@@ -364,7 +375,7 @@ export class CoreCourseProvider {
     );
   }
 
-  /** The site has another completion: it shows also when the contents can't be read again. */
+  /** Puts a new completion into the stored contents, so that it is shown even when the site can't be asked again. */
   async completionChanged(change: CoreCourseCompletionChange, siteId?: string): Promise<void> {
     const { courseId, moduleId, completion } = change;
     const site = await this.sites.getSite(siteId);
@@ -377,7 +388,7 @@ export class CoreCourseProvider {
     await site.amendWsCache('core_course_get_module', { cmid: moduleId }, ({ module }) => {
       module.completiondata = { ...module.completiondata, ...completion };
     });
-    // Progress and restrictions may hang on it.
+    // The progress of the course and the restrictions of other activities may depend on it.
     await this.invalidateSections(courseId, site.getId());
     const mark = await this.getMark(moduleId, courseId, site.getId());
     if (!mark || mark.work.completed === null || mark.work.completed === !!completion.state) {
@@ -419,19 +430,16 @@ export class CoreCourseProvider {
   }
 }
 
-/** A module that was never asked for alone is known from its course. Rejects with the error where that isn't so either. */
-function findStored(
+/** Looks for a module in the stored contents of its course. */
+async function findModule(
   site: CoreSite,
   isMeant: (module: CoreCourseModuleRecord) => boolean,
-  preSets: CoreSiteWSPreSets,
-  error: unknown,
-): Promise<CoreCourseModuleRecord> {
-  return site.findInStoredAnswers(
-    'core_course_get_contents',
-    ({ sections }) => sections.flatMap(({ modules = [] }) => modules).find(isMeant),
-    preSets,
-    error,
+): Promise<{ module: CoreCourseModuleRecord } | undefined> {
+  const module = await site.findInStoredAnswers('core_course_get_contents', ({ sections }) =>
+    sections.flatMap(({ modules = [] }) => modules).find(isMeant),
   );
+
+  return module && { module };
 }
 
 type Mark = CoreOfflineItem<CoreCourseOfflineCompletion>;

@@ -33,13 +33,13 @@ const COURSE_STATUS: Record<string, { icon: string; title: string }> = {
   [CoreConstants.OUTDATED]: { icon: 'refresh', title: 'core.course.refreshcourse' },
 };
 
-/** How many activities of a course are done. */
+/** The progress of a course's download, in activities. */
 export interface CoreCourseDownloadProgress {
   count: number;
   total: number;
 }
 
-/** What screens do with courses, sections and modules. */
+/** What screens do with courses, sections and modules: opening, downloading and deleting them. */
 @Injectable({ providedIn: 'root' })
 export class CoreCourseHelperProvider {
   private readonly app = inject(CoreAppProvider);
@@ -59,12 +59,12 @@ export class CoreCourseHelperProvider {
   private readonly underWay = inject(CoreCourseUnderWay);
   private readonly utils = inject(CoreUtilsProvider);
   private readonly running = new Map<string, Promise<void>>();
-  /** The records that show the download of a section now. */
+  /** The section records on which a running download shows its progress. */
   private readonly shownSections = new Map<string, CoreCourseSectionRecord>();
-  /** Of the courses that are being downloaded, by site and course. */
+  /** The progress of each course that is being downloaded, by site and course. */
   private readonly progress = new Map<string, CoreCourseDownloadProgress>();
 
-  /** It is known how each type of activity looks. */
+  /** Resolves when the handlers for the types of activities are known. */
   handlersLoaded(): Promise<void> {
     return this.modules.handlersLoaded();
   }
@@ -97,8 +97,8 @@ export class CoreCourseHelperProvider {
   }
 
   /**
-   * Opens a module of which only the id is known. Where it can't be opened, its place in the course is shown, which says
-   * why. The user is told when there is no such module.
+   * Opens a module by its id. If it can't be opened, the course is opened at the module's place, which says why. The
+   * user is told when there is no such module.
    */
   async getAndOpenModule(
     navCtrl: CoreNavController | undefined | null,
@@ -111,7 +111,7 @@ export class CoreCourseHelperProvider {
       await this.modules.handlersLoaded();
       const courseId = module.course!;
 
-      if (loading.isLeft) {
+      if (loading.isAbandoned) {
         return;
       }
       if (
@@ -130,8 +130,8 @@ export class CoreCourseHelperProvider {
   }
 
   /**
-   * Opens a course of which only the id is known. A course that the user can't enter shows its summary, with the ways to
-   * enrol. The user is told when there is no such course.
+   * Opens a course by its id. If the user can't enter it, its summary is shown, with the ways to enrol. The user is
+   * told when there is no such course.
    */
   async getAndOpenCourse(
     navCtrl: CoreNavController | undefined | null,
@@ -150,7 +150,7 @@ export class CoreCourseHelperProvider {
           () => false,
         ));
 
-      if (loading.isLeft) {
+      if (loading.isAbandoned) {
         return;
       }
       if (canEnter) {
@@ -173,7 +173,7 @@ export class CoreCourseHelperProvider {
     return COURSE_STATUS[status] ?? COURSE_STATUS[CoreConstants.NOT_DOWNLOADED];
   }
 
-  /** Works out the download fields of a section from the state of its modules. */
+  /** Updates the download fields of a section from the state of its modules. */
   async loadSectionStatus(
     section: CoreCourseSectionRecord,
     modules: CoreCourseModuleRecord[],
@@ -187,8 +187,8 @@ export class CoreCourseHelperProvider {
     section.isCalculating = false;
   }
 
-  /** A screen has new records of a course's sections: a download that is going on shows in them from now on. */
-  followSectionDownloads(
+  /** Shows the progress of running downloads on new records of a course's sections. */
+  showRunningDownloads(
     sections: CoreCourseSectionRecord[],
     courseId: number,
     siteId = this.sites.getCurrentSiteId(),
@@ -206,7 +206,7 @@ export class CoreCourseHelperProvider {
   /**
    * Downloads one module, after asking when it is large.
    *
-   * @param refresh Also when a copy is stored.
+   * @param refresh Downloads it also when a copy is stored.
    */
   async confirmAndPrefetchModule(
     module: CoreCourseModuleRecord,
@@ -214,21 +214,21 @@ export class CoreCourseHelperProvider {
     refresh = false,
     siteId = this.sites.getCurrentSiteId(),
   ): Promise<void> {
-    await this.once(`${siteId}:module:${module.id}`, async () => {
+    await this.runOnce(`${siteId}:module:${module.id}`, async () => {
       await this.domUtils.confirmDownloadSize(
         await this.prefetchDelegate.getDownloadSize([module], courseId, refresh, siteId),
       );
       await this.prefetchDelegate
         .prefetchModule(module, courseId, true, siteId)
-        .catch((error) => this.interrupt(error, [module], courseId, siteId));
-      await this.compareCourse(courseId, siteId);
+        .catch((error) => this.markAsInterrupted(error, [module], courseId, siteId));
+      await this.updateCourseStatus(courseId, siteId);
     });
   }
 
   /**
-   * Downloads modules together, after asking when they are large, and keeps the section's download fields current.
+   * Downloads modules together, after asking when they are large, and updates the section's download fields meanwhile.
    *
-   * @param section The section that the modules stand for.
+   * @param section The section on which the progress is shown.
    */
   async confirmAndPrefetchSection(
     section: CoreCourseSectionRecord,
@@ -238,7 +238,7 @@ export class CoreCourseHelperProvider {
     siteId = this.sites.getCurrentSiteId(),
   ): Promise<void> {
     const key = sectionKey(section, courseId, siteId);
-    await this.once(key, async () => {
+    await this.runOnce(key, async () => {
       const startedAt = performance.now();
       const show = (fields: Partial<CoreCourseSectionRecord>): unknown =>
         Object.assign(this.shownSections.get(key)!, fields);
@@ -248,7 +248,8 @@ export class CoreCourseHelperProvider {
         await this.domUtils.confirmDownloadSize(
           await this.getDownloadSize([{ ...section, modules }], courseId, refresh, siteId),
         );
-        // The application may be closed before all of them have had their turn.
+        // All of them count as interrupted at first, so that the download can be continued if the application is
+        // closed.
         await this.prefetchDelegate.interruptDownloads(modules, courseId, siteId);
         show({ isDownloading: true });
         await this.prefetchDelegate.prefetchModules(
@@ -260,9 +261,9 @@ export class CoreCourseHelperProvider {
           startedAt,
         );
         await this.prefetchSummaries([{ ...section, modules }], courseId, siteId);
-        await this.compareCourse(courseId, siteId);
+        await this.updateCourseStatus(courseId, siteId);
       } catch (error) {
-        await this.interrupt(error, modules, courseId, siteId);
+        await this.markAsInterrupted(error, modules, courseId, siteId);
       } finally {
         show({ isDownloading: false, isCalculating: false });
         this.shownSections.delete(key);
@@ -283,11 +284,11 @@ export class CoreCourseHelperProvider {
     ask = true,
     siteId = this.sites.getCurrentSiteId(),
   ): Promise<void> {
-    await this.once(`${siteId}:course:${course.id}`, async () => {
+    await this.runOnce(`${siteId}:course:${course.id}`, async () => {
       const site = await this.sites.getSite(siteId);
       const status = await this.course.getCourseStatus(course.id, siteId);
       const known = sections ?? (await this.course.getSections(course.id, false, false, siteId));
-      // What is known to be current is not fetched again.
+      // When the site can tell what has changed, current files aren't downloaded again.
       const refresh = status === CoreConstants.DOWNLOADED && !this.prefetchDelegate.canCheckUpdates(site);
       if (ask) {
         await this.domUtils.confirmDownloadSize(await this.getDownloadSize(known, course.id, refresh, siteId));
@@ -301,7 +302,7 @@ export class CoreCourseHelperProvider {
       try {
         await this.prefetchCourse(course, refresh, siteId);
         await this.course.setCourseStatus(course.id, CoreConstants.DOWNLOADED, siteId);
-        await this.compareCourse(course.id, siteId);
+        await this.updateCourseStatus(course.id, siteId);
       } catch (error) {
         if (siteId !== this.sites.getCurrentSiteId()) {
           await this.course.interruptDownload(course.id, siteId);
@@ -319,17 +320,17 @@ export class CoreCourseHelperProvider {
     });
   }
 
-  /** Nothing while the course is not being downloaded. */
+  /** Gives nothing while the course isn't being downloaded. */
   getCourseProgress(courseId: number, siteId = this.sites.getCurrentSiteId()): CoreCourseDownloadProgress | undefined {
     return this.progress.get(`${siteId}:${courseId}`);
   }
 
-  /** Goes on with interrupted downloads of courses and single activities, unless the user may have to pay for that. */
+  /** Continues interrupted downloads of courses and single activities, unless the user may have to pay for the data. */
   async resumeCourseDownloads(siteId = this.sites.getCurrentSiteId()): Promise<void> {
     if (this.app.isLimitedConnection()) {
       return;
     }
-    await this.once(`${siteId}:resume`, async () => {
+    await this.runOnce(`${siteId}:resume`, async () => {
       for (const courseId of await this.course.getInterruptedDownloads(siteId)) {
         let course: CoreCourseRecord | undefined;
         try {
@@ -339,7 +340,7 @@ export class CoreCourseHelperProvider {
           if (error instanceof CoreNetworkError || error instanceof CoreCanceledError) {
             return;
           }
-          // Also a course that the user can't enter any more is told of once.
+          // The user is told once, also when the course can't be entered any more.
           await this.course.setCoursePreviousStatus(courseId, siteId);
           this.domUtils.showAlert(
             this.translate.instant('core.course.downloadofcourse', {
@@ -349,7 +350,7 @@ export class CoreCourseHelperProvider {
           );
         }
       }
-      // What a section is in the middle of needs nobody else.
+      // The modules of a section that is being downloaded count as interrupted, too, and need nobody else.
       if (!this.shownSections.size) {
         await this.prefetchDelegate.resumeDownloads(siteId);
       }
@@ -380,11 +381,11 @@ export class CoreCourseHelperProvider {
       throw new CoreError(this.translate.instant('core.course.nofile'));
     }
     if (status === CoreConstants.OUTDATED) {
-      // An old copy is replaced as a whole, so that the module counts as current again.
+      // The whole module is downloaded again, so that it counts as current afterwards.
       await this.prefetchDelegate.prefetchModule(module, courseId, true, siteId).catch(() => undefined);
     } else if (status === CoreConstants.NOT_DOWNLOADED) {
       await this.confirmAndPrefetchModule(module, courseId, false, siteId).catch((error) => {
-        // The main file may be there without the others, or be all that can be had.
+        // The main file may have been downloaded even if others have failed.
         if (error instanceof CoreCanceledError) {
           throw error;
         }
@@ -398,9 +399,9 @@ export class CoreCourseHelperProvider {
   }
 
   /**
-   * Asks before something is deleted that was downloaded.
+   * Asks the user before downloaded files are deleted.
    *
-   * @param size Ready to be read; empty for texts, which take up nothing that is counted.
+   * @param size The size as a text; empty when only texts are stored, whose size isn't counted.
    */
   async confirmRemoveFiles(
     size: string,
@@ -423,8 +424,11 @@ export class CoreCourseHelperProvider {
     );
   }
 
-  /** What only the connection has ended goes on by itself. Rejects with the error, which says so then. */
-  private async interrupt(
+  /**
+   * Marks modules as interrupted when only the connection has ended their download, so that it is continued later.
+   * Rejects with the error, which then says so.
+   */
+  private async markAsInterrupted(
     error: unknown,
     modules: CoreCourseModuleRecord[],
     courseId: number,
@@ -439,7 +443,7 @@ export class CoreCourseHelperProvider {
 
   private async prefetchCourse(course: CoreCourseRecord, refresh: boolean, siteId: string): Promise<void> {
     const startedAt = performance.now();
-    // The list itself has to be there offline, as it is now.
+    // The list of sections has to be stored as it is now.
     const sections = await this.course.getSections(course.id, false, false, siteId, ONLY_FROM_SITE);
     const modules = sections.flatMap((section) => section.modules);
     await this.prefetchDelegate.checkUpdates(modules, course.id, true, siteId);
@@ -459,7 +463,7 @@ export class CoreCourseHelperProvider {
     ]);
   }
 
-  /** Of the activities, and of the packages in the texts of the course's own page that aren't there yet. */
+  /** Gives the size of the activities, and of the packages in the texts of the course page that aren't stored yet. */
   private async getDownloadSize(
     sections: CoreCourseSectionRecord[],
     courseId: number,
@@ -481,7 +485,10 @@ export class CoreCourseHelperProvider {
     return { size: activities.size + size, total: activities.total && total };
   }
 
-  /** In the texts of sections, and of activities that have no download of their own. */
+  /**
+   * Gives the packages in the texts of sections, and in the descriptions of activities that have no download of their
+   * own.
+   */
   private async getPackages(
     sections: CoreCourseSectionRecord[],
     courseId: number,
@@ -498,7 +505,7 @@ export class CoreCourseHelperProvider {
     return this.pluginFiles.getFilesInText(texts.join('\n'), siteId);
   }
 
-  /** Stores what the texts of sections show, and those of activities that stand on the course's own page. */
+  /** Stores the files in the texts of sections, and in the descriptions that are shown on the course page. */
   private async prefetchSummaries(
     sections: CoreCourseSectionRecord[],
     courseId: number,
@@ -511,15 +518,15 @@ export class CoreCourseHelperProvider {
       ...(await this.getPackages(sections, courseId, siteId)),
     ];
     await this.filepool.downloadFiles(siteId, files, CoreCourseProvider.COMPONENT, courseId).catch((error) => {
-      // A picture that is gone from the site must not cost the rest of the course.
+      // If a picture is gone from the site, the rest of the course can still be downloaded.
       if (!(error instanceof CoreWSError) || error instanceof CoreNetworkError) {
         throw error;
       }
     });
   }
 
-  /** With what has been downloaded or deleted the course may be complete or not: reading its contents finds that out. */
-  private async compareCourse(courseId: number, siteId: string): Promise<void> {
+  /** Updates whether the course counts as downloaded: `getSections` finds that out when it reads the contents. */
+  private async updateCourseStatus(courseId: number, siteId: string): Promise<void> {
     await this.course.getSections(courseId, true, true, siteId, { lastKnown: true }).catch(() => undefined);
   }
 
@@ -529,8 +536,8 @@ export class CoreCourseHelperProvider {
     return own.find(({ id }) => id === courseId) ?? this.courses.getCourse(courseId, siteId, { lastKnown: true });
   }
 
-  /** A second tap waits for what the first has started. */
-  private once(key: string, work: () => Promise<void>): Promise<void> {
+  /** Runs a piece of work unless the same one is running. After a second tap the caller waits for the first. */
+  private runOnce(key: string, work: () => Promise<void>): Promise<void> {
     const running = this.running.get(key) ?? work().finally(() => this.running.delete(key));
     this.running.set(key, running);
 

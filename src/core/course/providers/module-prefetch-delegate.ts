@@ -51,7 +51,7 @@ export interface CoreCourseModulePrefetchHandler extends CoreDelegateHandler {
   ): Promise<void>;
   invalidateContent(moduleId: number, courseId: number, siteId: string): Promise<void>;
   loadContents?(module: CoreCourseModuleRecord, courseId: number, ignoreCache: boolean, siteId: string): Promise<void>;
-  /** What a download would fetch. */
+  /** Gives the size of a download. */
   getDownloadSize?(
     module: CoreCourseModuleRecord,
     courseId: number,
@@ -88,7 +88,7 @@ export interface CoreCourseModuleStatusChange {
   status: CoreDownloadStatus;
 }
 
-/** The registry of what can be downloaded, and the place to ask for the state of a module's download. */
+/** Knows which modules can be downloaded, downloads and deletes them, and knows the state of each. */
 @Injectable({ providedIn: 'root' })
 export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseModulePrefetchHandler> {
   /** The download of a module is in another state. */
@@ -103,7 +103,7 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
   private readonly translate = inject(CoreTranslateProvider);
   private readonly updates = inject(CoreCourseModuleUpdates);
   private readonly utils = inject(CoreUtilsProvider);
-  /** Statuses by package, of the site that was asked about last. */
+  /** The statuses of all packages of the site that was asked about last. */
   private statuses?: { siteId: string; byPackage: Promise<Map<string, CoreDownloadStatus>> };
   private readonly running = new Map<string, Promise<void>>();
   /** When a module was last deleted here, by site and module: a download that began before doesn't bring it back. */
@@ -114,9 +114,9 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
     this.events.on(CoreEventsProvider.PACKAGE_STATUS_CHANGED, (change) => void this.packageChanged(change));
     const forget = (): void => (this.statuses = undefined);
     this.events.on(CoreEventsProvider.SITE_STORAGE_DELETED, forget);
-    // An account that is added again has the same id as before.
+    // An account that is added again gets the same id as before.
     this.events.on(CoreEventsProvider.SITE_DELETED, forget);
-    // Another tab may have had the databases, and downloaded or deleted something.
+    // Another tab may have used the databases, and downloaded or deleted something.
     inject(WebDatabases).state.subscribe(forget);
   }
 
@@ -147,7 +147,7 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
     return this.findStatus(module, courseId, await this.getStatuses(site.getId()), site);
   }
 
-  /** The status of modules together is the one that leaves most to do. */
+  /** Gives one status for several modules: the one that leaves most to do. */
   async getModulesStatus(
     modules: CoreCourseModuleRecord[],
     courseId: number,
@@ -202,7 +202,10 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
     }
   }
 
-  /** A course counts as stored when all is stored that it holds now, however it got there. */
+  /**
+   * Updates the status of a course. It counts as downloaded when everything in it is stored, in whatever way that has
+   * happened.
+   */
   async compareCourse({ siteId, courseId, modules }: CoreCourseContents): Promise<void> {
     const before = await this.course.getCourseStatus(courseId, siteId);
     if (before === CoreConstants.DOWNLOADING || siteId !== this.sites.getCurrentSiteId()) {
@@ -224,7 +227,7 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
     return this.getModulesDownloadedSize([module], courseId, siteId);
   }
 
-  /** Of modules together. */
+  /** Gives the size that several modules take up on the device, in bytes. */
   async getModulesDownloadedSize(
     modules: CoreCourseModuleRecord[],
     courseId: number,
@@ -236,7 +239,7 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
     );
   }
 
-  /** Of each module that takes up room, by its id. The database is asked once for each type. */
+  /** Gives the size of each module that takes up space, by its id. The database is asked once for each type. */
   async getDownloadedSizes(
     modules: CoreCourseModuleRecord[],
     _courseId: number,
@@ -272,7 +275,9 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
     await this.removeModulesFiles([module], courseId, siteId);
   }
 
-  /** Ends the downloads of modules and deletes what is stored of them. One that fails doesn't keep the others. */
+  /**
+   * Ends the downloads of modules and deletes what is stored of them. An error with one module doesn't stop the others.
+   */
   async removeModulesFiles(modules: CoreCourseModuleRecord[], courseId: number, siteId?: string): Promise<void> {
     const site = await this.sites.getSite(siteId);
     const id = site.getId();
@@ -288,7 +293,7 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
         ? [{ module, handler }]
         : [];
     });
-    // From here on nothing of it counts as stored any more, whatever keeps the rest from being deleted.
+    // From now on the modules don't count as stored, even if some files can't be deleted.
     await this.course.courseIsIncomplete(courseId, CoreConstants.NOT_DOWNLOADED, id);
     await this.utils.allPromises(
       stored.map(({ module, handler }) =>
@@ -317,20 +322,20 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
         await this.filepool.endPackageDownloads(siteId, component, ids);
       }
     }
-    // Whoever downloads them again begins anew.
+    // A later download begins anew, and doesn't wait for one that is being ended.
     await Promise.allSettled(modules.map(({ id }) => this.running.get(`${siteId}:${id}`)));
   }
 
-  /** The same for everything that is being downloaded from a site. */
+  /** Ends all downloads from a site. */
   async endAllDownloads(siteId: string): Promise<void> {
     this.deletedAt.set(siteId, performance.now());
     await this.filepool.endPackageDownloads(siteId);
   }
 
   /**
-   * What the download of modules would fetch.
+   * Gives the size of a download of modules.
    *
-   * @param refresh Counts those that are stored already too.
+   * @param refresh Also counts modules that are stored already.
    */
   async getDownloadSize(
     modules: CoreCourseModuleRecord[],
@@ -408,7 +413,7 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
         refresh || (await this.getModuleStatus(module, courseId, siteId)) !== CoreConstants.DOWNLOADED,
       download: (module) =>
         this.prefetchModule(module, courseId, false, siteId).catch(async (error) => {
-          // Who loses the connection may close the application before the others have ended too.
+          // Without a connection the user may close the application before the other downloads have ended.
           if (!this.app.isOnline()) {
             await this.interruptDownloads([module], courseId, siteId);
           }
@@ -418,7 +423,10 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
     });
   }
 
-  /** Whatever ends their download, the connection or the application: `resumeDownloads` goes on with what is missing. */
+  /**
+   * Marks modules as interrupted before they are downloaded, so that `resumeDownloads` can continue if the connection
+   * or the application ends.
+   */
   async interruptDownloads(modules: CoreCourseModuleRecord[], courseId: number, siteId: string): Promise<void> {
     const site = await this.sites.getSite(siteId);
     await Promise.all(
@@ -431,7 +439,7 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
     );
   }
 
-  /** Goes on with modules whose download the end of the application or of the connection has interrupted. */
+  /** Continues the downloads of modules that were interrupted. */
   async resumeDownloads(siteId = this.sites.getCurrentSiteId()): Promise<void> {
     await this.handlersLoaded();
     const components = new Set(Object.values(this.getEnabledHandlers()).map(({ component }) => component));

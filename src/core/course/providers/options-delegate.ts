@@ -75,13 +75,13 @@ export interface CoreCourseOptionsMenuItem {
 /** The registry through which features add tabs and menu items to the course page. */
 @Injectable({ providedIn: 'root' })
 export class CoreCourseOptionsDelegate extends CoreDelegate<CoreCourseOptionsHandler> {
-  /** The site offers something else in a course than was shown. */
+  /** Triggered when a course has other options than those that were shown. */
   static readonly CHANGED = 'course_options_changed' as CoreSiteEvent<{ courseId: number }>;
 
   private readonly courses = inject(CoreCoursesProvider);
   /** The handlers of each course, by site and course: two sites may have courses of the same id. */
   private readonly decisions = new Map<string, Promise<CoreCourseOptionsHandler[]>>();
-  /** Courses whose options have to be what the site says now. The others open with what it said last. */
+  /** Courses whose options have to be read from the site. The others are shown with stored answers first. */
   private readonly refreshed = new Set<string>();
 
   constructor() {
@@ -114,12 +114,12 @@ export class CoreCourseOptionsDelegate extends CoreDelegate<CoreCourseOptionsHan
     const results = await Promise.allSettled(handlers.map((handler) => handler.prefetch?.(course, siteId)));
     const failed = results.find((result) => result.status === 'rejected');
     if (failed) {
-      // Whatever kept one option says nothing about the rest of the download.
+      // An error of one option, such as a missing connection, must not look like an error of the whole download.
       throw new CoreError((failed.reason as Error | undefined)?.message);
     }
   }
 
-  /** Lets every handler decide anew about the course. */
+  /** Asks all handlers again which options the course has. */
   async clearAndInvalidateCoursesOptions(courseId: number, siteId = this.sites.getCurrentSiteId()): Promise<void> {
     this.decisions.delete(decisionKey(courseId, siteId));
     this.refreshed.add(decisionKey(courseId, siteId));
@@ -170,7 +170,7 @@ export class CoreCourseOptionsDelegate extends CoreDelegate<CoreCourseOptionsHan
   }
 
   private async decide(courseId: number, siteId: string): Promise<CoreCourseOptionsHandler[]> {
-    // Those of another account are not known.
+    // For another account it isn't known which handlers are enabled.
     const handlers = siteId === this.sites.getCurrentSiteId() ? Object.values(this.getEnabledHandlers()) : [];
     if (!handlers.length) {
       return [];
@@ -181,7 +181,7 @@ export class CoreCourseOptionsDelegate extends CoreDelegate<CoreCourseOptionsHan
       this.events.trigger(CoreCourseOptionsDelegate.CHANGED, { courseId }, siteId);
     };
     const preSets = this.refreshed.has(key) ? {} : { onNewer };
-    // A handler may do without them, so a site that doesn't give them keeps the others. The next look asks again.
+    // If the site doesn't give them, the handlers decide without them, and are asked again the next time.
     const doWithout = (): undefined => void this.decisions.delete(key);
     const [navigation, administration, isEnrolled] = await Promise.all([
       this.courses.getUserNavigationOptions([courseId], siteId, preSets).catch(doWithout),

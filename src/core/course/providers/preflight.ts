@@ -15,8 +15,8 @@ const TABLE: CoreSiteTableSchema = {
 };
 
 /**
- * Remembers what the user was asked before a start, such as a password, for as long as the attempt lasts: the site wants
- * to hear it again with answers that come after a restart.
+ * Remembers what the user has entered before an attempt, such as a password, until the attempt ends. The site needs it
+ * again for answers that are sent after a restart.
  */
 @Injectable({ providedIn: 'root' })
 export class CoreCoursePreflightProvider {
@@ -45,7 +45,7 @@ export class CoreCoursePreflightProvider {
 
       return JSON.parse(text);
     } catch {
-      // The key may be gone. Then the user is asked again.
+      // If the key for decrypting is gone, the user is asked again.
       return {};
     }
   }

@@ -11,7 +11,7 @@ export interface CoreCourseActivityUnderWay {
   name: string;
 }
 
-/** Knows of activities that need what is stored of them, such as an exam whose time runs. */
+/** Names activities that can't go on without the stored answers of the site, such as an exam that has begun. */
 export interface CoreCourseUnderWayHandler {
   getUnderWay(siteId: string): Promise<CoreCourseActivityUnderWay[]>;
 }
@@ -22,7 +22,9 @@ declare module '@providers/features' {
   }
 }
 
-/** Knows what the user is in the middle of, and could not go on with if the site's answers were missing. */
+/**
+ * Collects the activities that the user has begun, and that would be lost if the site's stored answers were deleted.
+ */
 @Injectable({ providedIn: 'root' })
 export class CoreCourseUnderWay {
   private readonly features = inject(CoreFeaturesProvider);
@@ -30,7 +32,7 @@ export class CoreCourseUnderWay {
   /** @param modules Only these. */
   async getNames(siteId: string, modules?: CoreCourseModuleRecord[]): Promise<string[]> {
     const handlers = this.features.makeHandlers('CoreCourseUnderWay');
-    // One that can't tell doesn't hide what others know.
+    // An error of one handler doesn't hide what the others know.
     const begun = await Promise.all(handlers.map((handler) => handler.getUnderWay(siteId).catch(() => [])));
 
     return begun

@@ -5,7 +5,7 @@ import { linkAddresses } from '@providers/utils/html';
 export class CoreFilterLinksHandler implements CoreFilterHandler {
   readonly name = 'links';
 
-  concerns(text: string, { wsNotFiltered, clean }: CoreFilterOptions): boolean {
+  appliesTo(text: string, { wsNotFiltered, clean }: CoreFilterOptions): boolean {
     return !!wsNotFiltered && !clean && /https?:\/\/|www\./i.test(text);
   }
 

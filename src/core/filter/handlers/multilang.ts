@@ -24,7 +24,7 @@ export class CoreFilterMultilangHandler implements CoreFilterHandler {
 
   private readonly translate = inject(CoreTranslateProvider);
 
-  concerns(text: string): boolean {
+  appliesTo(text: string): boolean {
     return text.includes('multilang');
   }
 

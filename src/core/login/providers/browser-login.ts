@@ -51,7 +51,7 @@ export class CoreLoginBrowserProvider {
       const { token, privatetoken } = await this.ws.callAjax('core_auth_redeem_login', { code, proof }, { siteUrl });
       const before = this.sites.getCurrentSiteId();
       const mayOpen = async (id: string, info: CoreSiteInfoRecord): Promise<void> => {
-        loading.throwIfLeft();
+        loading.throwIfAbandoned();
         if (id !== before && this.app.isMainMenuOpen()) {
           loading.dismiss();
           await this.confirmChange(info);

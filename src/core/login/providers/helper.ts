@@ -195,19 +195,19 @@ export class CoreLoginHelperProvider {
         await this.sites.logout(next);
         await this.sites.getSite(siteId);
         // Whoever didn't wait for that may have opened another account, whose session must not end now.
-        loading.throwIfLeft();
+        loading.throwIfAbandoned();
         await this.sites.loadSite(siteId);
       }
       const site = this.sites.getCurrentSite();
       if (site?.isLoggedOut()) {
         const reconnect = { ...(await this.getReconnectParams(site)), pageName, pageParams, urlToOpen };
-        loading.throwIfLeft();
+        loading.throwIfAbandoned();
         await this.navigator.setRoot('CoreLoginReconnectPage', reconnect, { force: true });
       } else {
         await this.goToSiteInitialPage(undefined, pageName, pageParams, undefined, urlToOpen);
       }
     } catch (error) {
-      if (loading.isLeft) {
+      if (loading.isAbandoned) {
         return false;
       }
       this.domUtils.showErrorModalDefault(error, 'core.login.errorloadsite', true);

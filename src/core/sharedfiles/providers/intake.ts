@@ -56,7 +56,7 @@ export class CoreSharedFilesIntake {
       } else if (isNew) {
         await this.firstScreen();
         (await this.sharedFiles.getInbox()).forEach(({ fullPath }) => this.asked.add(fullPath));
-        if (this.navigator.getPage()?.name === CHOICE) {
+        if (this.navigator.getRootPage()?.name === CHOICE) {
           this.arrived.next();
         } else {
           await this.navigator.getRoot().push(CHOICE);
@@ -72,7 +72,7 @@ export class CoreSharedFilesIntake {
   /** The start and each login put another page in place of all that are open. */
   private async firstScreen(): Promise<void> {
     const isThere = (): boolean => {
-      const name = this.navigator.getPage()?.name ?? '';
+      const name = this.navigator.getRootPage()?.name ?? '';
 
       return this.sites.isLoggedIn() ? !!name && !name.startsWith('CoreLogin') : name === 'CoreLoginSitesPage';
     };

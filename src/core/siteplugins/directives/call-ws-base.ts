@@ -55,7 +55,7 @@ export abstract class CoreSitePluginsCallWSBaseDirective implements OnInit, OnDe
       const answer = this.isSending
         ? await this.send(params)
         : await this.sitePlugins.callPluginWS(name, params, preSets, this.siteId);
-      loading?.throwIfLeft();
+      loading?.throwIfAbandoned();
       await this.wsCallSuccess(answer);
       this.onSuccess.emit(answer);
 

@@ -30,7 +30,7 @@ export abstract class CoreSitePluginsCallWSOnClickBaseDirective
   async clicked(event: Event): Promise<void> {
     event.preventDefault();
     event.stopPropagation();
-    if (this.isBusy && !this.loading?.isLeft) {
+    if (this.isBusy && !this.loading?.isAbandoned) {
       return;
     }
     this.isBusy = true;

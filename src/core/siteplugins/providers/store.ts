@@ -160,7 +160,7 @@ export class CoreSitePluginsStoreProvider {
     if (!plugins.length) {
       return;
     }
-    this.restart.demand();
+    this.restart.requireRestart();
     this.sitePlugins.hasSitePluginsLoaded = true;
     const texts: Record<string, Record<string, string>> = {};
     for (const { addon, lang } of plugins) {

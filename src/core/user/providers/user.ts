@@ -8,7 +8,7 @@ import { CoreTranslateProvider } from '@providers/translate';
 
 import type { CoreUserParticipantRecord, CoreUserRecord } from '../server';
 
-/** Gives the users of a site, and changes what is the user's own. */
+/** Reads the users of a site, and changes the current user's own data. */
 @Injectable({ providedIn: 'root' })
 export class CoreUserProvider {
   static readonly PARTICIPANTS_PER_PAGE = 50;
@@ -46,22 +46,19 @@ export class CoreUserProvider {
       }
     }
 
-    const { user } = await site
-      .read('core_user_get_profile', { userid: userId, courseid: courseId ?? 0 }, preSets)
-      .catch((error) =>
-        // A profile that was seen in another course will do, but for the roles there.
-        site.findInStoredAnswers(
-          'core_user_get_profile',
-          ({ user: known }) => (known?.id === userId ? { user: { ...known, roles: undefined } } : undefined),
-          preSets,
-          error,
-        ),
-      );
-    if (!user) {
-      return Promise.reject();
-    }
+    return this.readProfile(site, userId, courseId, preSets);
+  }
 
-    return { ...user, country: this.getCountryName(user.country) };
+  /** The same, where the name and the picture do at first, and without a connection. */
+  async getProfileOrName(
+    userId: number,
+    courseId?: number,
+    siteId?: string,
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<CoreUserRecord> {
+    const site = await this.sites.getSite(siteId);
+
+    return this.readProfile(site, userId, courseId, preSets, () => site.findPerson(userId));
   }
 
   /** Rejects with the code "userdeleted" or "notenrolledprofile" when the profile is not to be shown. */
@@ -111,7 +108,7 @@ export class CoreUserProvider {
       userid: userId,
       draftitemid: draftItemId,
     });
-    // The old one stands in whatever the site has said of the user.
+    // Any stored answer may hold the address of the old picture.
     await site.invalidateWsCache();
 
     return profileimageurl;
@@ -133,6 +130,30 @@ export class CoreUserProvider {
   ): Promise<void> {
     const site = await this.sites.getSite(siteId);
     await site.call('core_user_update_preferences', { preferences, disablenotifications: disableNotifications });
+  }
+
+  private async readProfile(
+    site: CoreSite,
+    userId: number,
+    courseId: number | undefined,
+    preSets: CoreSiteWSPreSets,
+    findName?: () => Promise<CoreUserRecord | undefined>,
+  ): Promise<CoreUserRecord> {
+    const place = { userid: userId, courseid: courseId ?? 0 };
+    const { user } = await site.readOrFind('core_user_get_profile', place, preSets, async () => {
+      // A profile that was seen in another course will do, but for the roles there.
+      const stored = await site.findInStoredAnswers('core_user_get_profile', ({ user: known }) =>
+        known?.id === userId ? { ...known, roles: undefined } : undefined,
+      );
+      const known = stored ?? (await findName?.());
+
+      return known && { user: known };
+    });
+    if (!user) {
+      return Promise.reject();
+    }
+
+    return { ...user, country: this.getCountryName(user.country) };
   }
 
   /** In the language of the application. */

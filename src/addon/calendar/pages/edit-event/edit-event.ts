@@ -98,6 +98,9 @@ export class AddonCalendarEditEventPage implements DoCheck, OnInit {
     describe: (path, theirs) => this.describe(path, theirs),
     saved: (answer, work) => this.returnToList(work, answer),
     asksBeforeLeaving: true,
+    // A new one may still become the user's own.
+    canStillSave: async ({ work: { eventid }, siteId, preSets }) =>
+      eventid < 0 || (await this.calendar.readEvent(eventid, siteId, preSets)).canedit,
   });
 
   readonly content = new CoreLoader<EditContent>({

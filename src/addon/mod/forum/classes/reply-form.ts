@@ -2,6 +2,7 @@ import { inject } from '@angular/core';
 
 import { CoreForm } from '@components/form/core-form';
 
+import { AddonModForumProvider } from '../providers/forum';
 import { AddonModForumHelperProvider } from '../providers/helper';
 import { AddonModForumOfflineProvider, type AddonModForumReplyWork } from '../providers/offline';
 import { AddonModForumTypedPost } from './typed-post';
@@ -13,6 +14,8 @@ export class AddonModForumReplyForm {
   advanced = false;
   /** The reply that the user has just posted, by its local id. */
   posted = 0;
+
+  private readonly forums = inject(AddonModForumProvider);
 
   readonly form: CoreForm<AddonModForumReplyWork> = new CoreForm<AddonModForumReplyWork>({
     offline: inject(AddonModForumOfflineProvider),
@@ -26,6 +29,8 @@ export class AddonModForumReplyForm {
     // It stands among the posts by then, also when the site refuses it.
     patience: 0,
     asksBeforeLeaving: true,
+    canStillSave: async ({ work: { discussionid, parent }, siteId, preSets }) =>
+      !!(await this.forums.getPost(parent, discussionid, siteId, preSets))?.canreply,
   });
   readonly data = new AddonModForumTypedPost(this.form);
 

@@ -145,6 +145,18 @@ export class AddonModForumProvider {
     return site.read('mod_forum_get_discussion', { discussionid: discussionId }, preSets);
   }
 
+  /** @returns Nothing for one that is gone. */
+  async getPost(
+    postId: number,
+    discussionId: number,
+    siteId?: string,
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<AddonModForumPostRecord | undefined> {
+    const { discussion, posts } = await this.getDiscussion(discussionId, siteId, preSets);
+
+    return [discussion, ...posts].find(({ id }) => id === postId);
+  }
+
   getAvailableSortOrders(): AddonModForumSortOrder[] {
     return ['lastpostdesc', 'lastpostasc', 'createddesc', 'createdasc', 'repliesdesc', 'repliesasc'].map(
       (name, index) => ({ label: `addon.mod_forum.discussionlistsortby${name}`, value: index + 1 }),

@@ -112,7 +112,7 @@ export class AddonModLessonSitting {
       await this.offline.spareNewer(`${this.start.id}:${this.steps.length}`, this.siteId);
     }
     // Its time doesn't run again when the device's clock was set back.
-    this.site.clock.notBefore(this.steps.at(-1)?.time ?? this.start.timestart * 1000);
+    this.site.clock.ensureNotBefore(this.steps.at(-1)?.time ?? this.start.timestart * 1000);
 
     return this.settle(isStored || left ? undefined : known);
   }

@@ -142,7 +142,7 @@ export class AddonModQuizSitting {
     await this.loadPlace();
     const sent = await this.getSentSince(data);
     await answers.show(data.questions, sent);
-    this.clock.notBefore(Math.max(attempt.timestart * 1000, lastAnsweredAt({ ...sent, ...answers.unsent })));
+    this.clock.ensureNotBefore(Math.max(attempt.timestart * 1000, lastAnsweredAt({ ...sent, ...answers.unsent })));
     this.isOvertaken = false;
     this.take(data);
     await this.keepPlace({ page: data.page });
@@ -243,7 +243,7 @@ export class AddonModQuizSitting {
   take(progress: AddonModQuizProgress): void {
     const { timenow, endtime } = progress;
     this.attempt.state = progress.attempt.state;
-    this.clock.take({ timenow, endtime: timenow ? endtime : (this.place?.endtime ?? endtime) });
+    this.clock.updateEnd({ timenow, endtime: timenow ? endtime : (this.place?.endtime ?? endtime) });
     if (timenow) {
       void this.keepPlace({ endtime });
     }

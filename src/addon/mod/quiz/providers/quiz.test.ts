@@ -44,7 +44,7 @@ async function begin(name = 'For the train') {
   return { quiz, attempt, module, courseId: course.id };
 }
 
-const stoppedClock = () => ({ take: vi.fn(), notBefore: vi.fn(), end: 0, now: () => Date.now() });
+const stoppedClock = () => ({ updateEnd: vi.fn(), ensureNotBefore: vi.fn(), end: 0, now: () => Date.now() });
 
 /** Opens the attempt, as after a restart. */
 function sit(quiz: AddonModQuizRecord, attempt: AddonModQuizAttemptRecord, clock = stoppedClock()) {
@@ -108,8 +108,8 @@ test('opened without a connection, an attempt stands where it was and ends when 
   const again = sit(quiz, attempt, clock);
   expect(await again.findPage()).toBe(1);
   await again.getPage(1, 5000);
-  expect(clock.take).toHaveBeenLastCalledWith({ timenow: 0, endtime: attempt.timestart + 900 });
-  expect(clock.notBefore).toHaveBeenCalledWith(attempt.timestart * 1000);
+  expect(clock.updateEnd).toHaveBeenLastCalledWith({ timenow: 0, endtime: attempt.timestart + 900 });
+  expect(clock.ensureNotBefore).toHaveBeenCalledWith(attempt.timestart * 1000);
 });
 
 test('where nobody goes back, a device that is behind goes on where the other one is', async () => {

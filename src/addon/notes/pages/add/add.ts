@@ -12,6 +12,7 @@ import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreModalRef } from '@providers/nav/navigator';
 import { CoreNavParams } from '@providers/nav/page-view';
 
+import { AddonNotesProvider } from '../../providers/notes';
 import { AddonNotesOfflineProvider, type AddonNotesWork } from '../../providers/offline';
 import type { AddonNotesType } from '../../server';
 
@@ -76,6 +77,7 @@ declare module '@classes/pages' {
 })
 export class AddonNotesAddPage {
   private readonly modal = inject(CoreModalRef);
+  private readonly notes = inject(AddonNotesProvider);
   private readonly params = inject(CoreNavParams<'AddonNotesAddPage'>).data;
 
   readonly form = new CoreForm<AddonNotesWork>({
@@ -90,6 +92,9 @@ export class AddonNotesAddPage {
     localId: this.params.localId,
     check: ({ text }) => ({ text: !text.trim() && 'core.required' }),
     saved: () => this.closeModal(true),
+    // Who may read notes may write some.
+    canStillSave: async ({ work: { courseid, userid, publishstate }, siteId, preSets }) =>
+      !!(await this.notes.getNotes(courseid, publishstate, userid, siteId, preSets)),
   });
 
   closeModal(sent = false): void {

@@ -11,7 +11,7 @@ import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreNavParams } from '@providers/nav/page-view';
 
-import { areaOf } from '../../providers/comments';
+import { CoreCommentsProvider, areaOf } from '../../providers/comments';
 import { type CoreCommentsAnswer, CoreCommentsOfflineProvider, type CoreCommentsWork } from '../../providers/offline';
 import type { CoreCommentsArea } from '../../server';
 
@@ -73,12 +73,16 @@ declare module '@classes/pages' {
 export class CoreCommentsAddPage {
   private readonly params = inject(CoreNavParams<'CoreCommentsAddPage'>).data;
 
+  private readonly comments = inject(CoreCommentsProvider);
+
   readonly form: CoreForm<CoreCommentsWork, CoreCommentsAnswer> = new CoreForm<CoreCommentsWork, CoreCommentsAnswer>({
     offline: inject(CoreCommentsOfflineProvider),
     value: { ...this.getArea(), content: this.params.content ?? '' },
     localId: this.params.localId,
     check: ({ content }) => ({ content: !content.trim() && 'core.required' }),
     saved: (answer) => this.form.close({ comments: answer?.comment }),
+    canStillSave: async ({ siteId, preSets }) =>
+      (await this.comments.getComments(this.getArea(), 0, undefined, siteId, preSets)).canPost,
   });
 
   private getArea(): CoreCommentsArea {

@@ -197,12 +197,12 @@ export class CoreLoginCredentialsPage implements OnInit {
     try {
       const token = await this.sites.getUserToken(siteUrl, username, password);
       this.siteId = await this.sites.newSite(token.siteUrl, token.token, token.privateToken, async () =>
-        loading.throwIfLeft(),
+        loading.throwIfAbandoned(),
       );
       this.credForm.setValue({ username: '', password: '' });
       await this.loginHelper.goToSiteInitialPage(undefined, undefined, undefined, undefined, this.urlToOpen);
     } catch (error) {
-      if (loading.isLeft) {
+      if (loading.isAbandoned) {
         return;
       }
       this.loginHelper.treatUserTokenError(siteUrl, error, username, password);

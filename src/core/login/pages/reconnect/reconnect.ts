@@ -150,7 +150,7 @@ export class CoreLoginReconnectPage implements OnInit {
       await this.sites.updateSiteToken(this.infoSiteUrl, username, token, privateToken);
       await this.openSite(password, loading);
     } catch (error) {
-      if (loading.isLeft) {
+      if (loading.isAbandoned) {
         return;
       }
       this.loginHelper.treatUserTokenError(siteUrl, error, username, password);
@@ -226,13 +226,13 @@ export class CoreLoginReconnectPage implements OnInit {
   private async openSite(password: string, loading: CoreLoadingHandle): Promise<void> {
     try {
       await this.updateSiteInfo();
-      loading.throwIfLeft();
+      loading.throwIfAbandoned();
       this.credForm.reset();
       await (this.modal
         ? this.modal.dismiss()
         : this.loginHelper.goToSiteInitialPage(this.nav, this.pageName, this.pageParams, undefined, this.urlToOpen));
     } catch (error) {
-      if (loading.isLeft) {
+      if (loading.isAbandoned) {
         return;
       }
       if ((error as { loggedout?: boolean })?.loggedout) {

@@ -117,7 +117,7 @@ export class CoreLoginSitePage {
   private async openDemoSite({ url, username, password }: CoreDemoSite, loading: CoreLoadingHandle): Promise<void> {
     try {
       const { siteUrl, token, privateToken } = await this.sites.getUserToken(url, username, password);
-      await this.sites.newSite(siteUrl, token, privateToken, async () => loading.throwIfLeft());
+      await this.sites.newSite(siteUrl, token, privateToken, async () => loading.throwIfAbandoned());
       await this.loginHelper.goToSiteInitialPage();
     } catch (error) {
       this.loginHelper.treatUserTokenError(url, error, username, password);
@@ -131,9 +131,9 @@ export class CoreLoginSitePage {
     let result;
     try {
       result = await this.sites.checkSite(url);
-      loading.throwIfLeft();
+      loading.throwIfAbandoned();
     } catch (error) {
-      if (!loading.isLeft) {
+      if (!loading.isAbandoned) {
         this.showLoginIssue(url, error);
       }
 

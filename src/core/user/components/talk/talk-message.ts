@@ -27,15 +27,15 @@ import { CoreUserAvatarComponent, type CoreUserAvatarRecord } from '../user-avat
 export class CoreTalkMessageComponent {
   /** In milliseconds. */
   @Input({ required: true }) time!: number;
-  /** The day stands above the first message of each. */
+  /** Shows the day above the message, for the first message of each day. */
   @Input({ transform: flag }) showDate: Flag = false;
-  /** Whoever wrote it, and how they are called. */
+  /** The user who wrote the message. */
   @Input() user?: CoreUserAvatarRecord | null;
   @Input() name?: string;
-  /** Shows the two, where it isn't clear who writes. Otherwise only readers of the screen get the name. */
+  /** Shows picture and name, where it isn't clear who has written. Otherwise only screen readers get the name. */
   @Input({ transform: flag }) showUserData: Flag = false;
   @Input({ transform: flag }) isMine: Flag = false;
-  /** The writer's last one before somebody else's. */
+  /** It is the writer's last message before somebody else's. */
   @Input({ transform: flag }) showTail: Flag = false;
   @Input({ transform: flag }) isSending: Flag = false;
   @Input() state?: 'waits' | 'refused' | 'found';
@@ -48,7 +48,7 @@ export class CoreTalkMessageComponent {
   /** Ready text, in place of a bubble: somebody has come, or calls. `text` follows it. */
   @Input() notice?: string;
   @Input() noticeIcon = '';
-  /** It calls the user. */
+  /** The notice calls the user. */
   @Input({ transform: flag }) isForUser: Flag = false;
 
   /** A finger has rested on the bubble. */

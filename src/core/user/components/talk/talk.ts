@@ -43,7 +43,7 @@ export class CoreTalkComponent<Message> {
     this.rows?.scrollTo(message);
   }
 
-  /** To what the user has just written. */
+  /** Scrolls to what the user has just written. */
   scrollToEnd(): void {
     this.rows?.scrollToEnd();
   }

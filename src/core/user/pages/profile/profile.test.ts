@@ -83,10 +83,15 @@ test('a picture that was changed elsewhere reaches every place', async () => {
   await vi.waitFor(() => expect(info.userpictureurl).toBe(site.fileUrl('user/icon/lea.svg')));
 });
 
-test('whoever was named once can be opened without a connection', async () => {
+test.each(['drop', 'stall'] as const)('whoever was named once is there at once on a site with a "%s"', async (kind) => {
   const { page } = await open('kofi', choir, async (services) => {
     await services.get(CoreUserProvider).getParticipants(choir);
-    site.faults.set('*', { kind: 'drop' });
+    site.faults.set('*', { kind });
   });
   expect(page.user?.fullname).toBe('Kofi Mensah');
+  site.faults.clear();
+  if (kind === 'drop') {
+    await page.refreshUser();
+    expect(page.roles).not.toBe('');
+  }
 });

@@ -10,7 +10,6 @@ import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import type { Subscription } from 'rxjs';
 
-import { isRefusal } from '@classes/errors';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
@@ -97,15 +96,10 @@ export class CoreUserProfilePage implements OnInit, OnDestroy {
   /** Nothing for a user whom the site doesn't know any more. */
   readonly profile = new CoreLoader<CoreUserRecord | undefined>({
     fetch: ({ siteId, preSets }) =>
-      this.users.getProfile(this.userId, this.courseId, false, siteId, preSets).catch(async (error) => {
-        if (!error) {
-          return this.user;
-        }
-        // Without a connection the name is enough to lead to what is stored, such as messages.
-        const known = isRefusal(error) ? undefined : await this.site.findPerson(this.userId);
-
-        return known ?? Promise.reject(error);
-      }),
+      // The name is enough to lead to what is stored, such as messages.
+      this.users
+        .getProfileOrName(this.userId, this.courseId, siteId, preSets)
+        .catch((error) => (error ? Promise.reject(error) : this.user)),
     invalidate: (siteId) =>
       Promise.all([
         this.users.invalidateUserCache(this.userId, siteId),

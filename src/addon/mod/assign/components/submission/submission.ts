@@ -224,7 +224,7 @@ export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
         this.content.siteId,
         await this.helper.copyPreviousAttempt(assign, status.previousattempt!),
       );
-      loading.throwIfLeft();
+      loading.throwIfAbandoned();
       this.goToEdit();
     } catch (error) {
       this.domUtils.showErrorModalDefault(error, 'addon.mod_assign.errorsave', true);

@@ -112,8 +112,8 @@ export class AddonModAssignEditPage implements CoreFormAround, DoCheck, OnDestro
       this.tellOthers();
       this.form.close();
     },
-    canStillSave: async () => {
-      const status = await this.assignments.getSubmissionStatus(this.assign!.id, 0, this.siteId, PRESENT);
+    canStillSave: async ({ siteId, preSets }) => {
+      const status = await this.assignments.getSubmissionStatus(this.assign!.id, 0, siteId, preSets);
 
       return status.lastattempt?.canedit !== false;
     },

@@ -79,14 +79,10 @@ export class AddonModDataEditPage {
       return this.delegate.getProblems(shown, values, (list) => this.editForm.filesOf(list));
     },
     describe: (path, theirs) => this.describe(path, theirs),
-    canStillSave: async () => {
-      const { databaseid, entryid, groupid } = this.editForm.value;
-      const [siteId, present] = [this.content.siteId, { getFromCache: false }];
-
-      return entryid
-        ? (await this.databases.getEntry(entryid, 0, siteId, present)).entry!.canmanageentry
-        : (await this.databases.getEntries(databaseid, groupid, NO_SEARCH, siteId, present)).access.canaddentry;
-    },
+    canStillSave: async ({ work: { databaseid, entryid, groupid }, siteId, preSets }) =>
+      entryid
+        ? (await this.databases.getEntry(entryid, 0, siteId, preSets)).entry!.canmanageentry
+        : (await this.databases.getEntries(databaseid, groupid, NO_SEARCH, siteId, preSets)).access.canaddentry,
   });
 
   readonly content = new CoreLoader<Content>({

@@ -111,9 +111,8 @@ export class AddonModFeedbackFormPage implements OnDestroy, OnInit {
     isQuiet: true,
     saved: (answer, { finish, page }) => (finish ? this.complete(!answer) : this.fetchFeedbackPageData(page)),
     describe: (path, theirs): string | undefined => this.describeAnswer(path, theirs),
-    canStillSave: async () => {
-      const { siteId } = this.content;
-      const { access } = await this.feedbacks.getFeedback(this.module.id, siteId, { getFromCache: false });
+    canStillSave: async ({ siteId, preSets }) => {
+      const { access } = await this.feedbacks.getFeedback(this.module.id, siteId, preSets);
 
       return access.isopen && access.cansubmit;
     },
@@ -235,7 +234,7 @@ export class AddonModFeedbackFormPage implements OnDestroy, OnInit {
     try {
       if (!url) {
         await this.courseHelper.getAndOpenCourse(undefined, this.courseId, {}, siteId);
-      } else if (!(await this.links.handleLink(url, undefined, undefined, loading.throwIfLeft))) {
+      } else if (!(await this.links.handleLink(url, undefined, undefined, loading.throwIfAbandoned))) {
         await (await this.sites.getSite(siteId)).openInBrowserWithAutoLoginIfSameSite(url);
       }
     } catch {

@@ -126,9 +126,7 @@ export class AddonModForumPostComponent {
       isprivatereply: false,
     });
     // The subject is there already.
-    void this.announcer.moveFocusTo(() =>
-      this.element.querySelector<HTMLElement>('core-rich-text-editor [role="textbox"]'),
-    );
+    this.goToForm();
   }
 
   /** Changes what the user has written, wherever it is by now. */
@@ -136,6 +134,7 @@ export class AddonModForumPostComponent {
     const { post, component, componentId, forum } = this;
     if (post.item?.work.kind === 'reply') {
       await this.reply.open(post.item.localId, post.item.work, post.item.localId);
+      this.goToForm('form .core-warning-card');
 
       return;
     }
@@ -159,6 +158,12 @@ export class AddonModForumPostComponent {
     } else if (data === 'delete') {
       await this.delete();
     }
+  }
+
+  /** @param reason What is to be read before, if it is there. */
+  private goToForm(reason = ''): void {
+    const find = (selector: string): HTMLElement | null => this.element.querySelector<HTMLElement>(selector);
+    void this.announcer.moveFocusTo(() => (reason && find(reason)) || find('core-rich-text-editor [role="textbox"]'));
   }
 
   private async delete(): Promise<void> {

@@ -12,6 +12,7 @@ import { CoreNavParams } from '@providers/nav/page-view';
 
 import { AddonModForumTypedPost } from '../../classes/typed-post';
 import { AddonModForumPostFieldsComponent } from '../../components/post-fields/post-fields';
+import { AddonModForumProvider } from '../../providers/forum';
 import { AddonModForumHelperProvider } from '../../providers/helper';
 import { type AddonModForumEditWork, AddonModForumOfflineProvider } from '../../providers/offline';
 import type { AddonModForumPostRecord, AddonModForumRecord } from '../../server';
@@ -62,6 +63,7 @@ declare module '@classes/pages' {
   styleUrl: '../../components/form.scss',
 })
 export class AddonModForumEditPostPage {
+  private readonly forums = inject(AddonModForumProvider);
   private readonly params = inject(CoreNavParams<'AddonModForumEditPostPage'>).data;
   readonly component = this.params.component;
   readonly componentId = this.params.componentId;
@@ -73,6 +75,8 @@ export class AddonModForumEditPostPage {
     files: this.params.post.attachments,
     isOnSite: true,
     check: inject(AddonModForumHelperProvider).checkPost,
+    canStillSave: async ({ work: { discussionid, postid }, siteId, preSets }) =>
+      !!(await this.forums.getPost(postid, discussionid, siteId, preSets))?.canedit,
   });
   readonly data = new AddonModForumTypedPost(this.form);
   advanced?: boolean;

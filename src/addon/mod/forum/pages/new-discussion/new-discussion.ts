@@ -110,11 +110,8 @@ export class AddonModForumNewDiscussionPage implements OnInit {
     check: inject(AddonModForumHelperProvider).checkPost,
     saved: (answer) => this.saved(answer as { discussionids: number[] } | undefined),
     removed: () => this.form.close(),
-    canStillSave: async () => {
-      const { access } = await this.forums.getForum(this.cmId, this.form.siteId, { getFromCache: false });
-
-      return !!access.canstartdiscussion;
-    },
+    canStillSave: async ({ siteId, preSets }) =>
+      !!(await this.forums.getForum(this.cmId, siteId, preSets)).access.canstartdiscussion,
   });
   readonly data = new AddonModForumTypedPost(this.form);
 

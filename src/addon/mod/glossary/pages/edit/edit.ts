@@ -88,12 +88,8 @@ export class AddonModGlossaryEditPage {
     files: [],
     localId: this.params.entry?.localId,
     asksBeforeLeaving: true,
-    canStillSave: async () => {
-      const present = { getFromCache: false };
-      const { canaddentry } = await this.glossaries.getGlossary(this.glossary.cmid, this.form.siteId, present);
-
-      return canaddentry;
-    },
+    canStillSave: async ({ siteId, preSets }) =>
+      (await this.glossaries.getGlossary(this.glossary.cmid, siteId, preSets)).canaddentry,
     check: ({ concept, definition }) => ({
       concept: !concept.trim() && 'addon.mod_glossary.fillfields',
       // Pictures say something too.

@@ -81,6 +81,12 @@ interface Opening extends AddonModLessonState {
   refused: number[];
 }
 
+/**
+ * What the page shows: nothing yet, a page of the attempt, the last page of an attempt whose time is up and which is being
+ * ended, the result, or what was answered in an attempt that is over.
+ */
+type Phase = 'opening' | 'playing' | 'timeUp' | 'over' | 'review';
+
 /** Lets the user take a lesson, page by page. */
 @Component({
   selector: 'page-addon-mod-lesson-player',
@@ -106,7 +112,6 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
   readonly courseId = this.params.courseId;
   readonly lessonId = this.params.lessonId;
 
-  loaded = false;
   messages: { message: string }[] = [];
   /** Number of the attempt. */
   retake = 0;
@@ -119,15 +124,12 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
   currentPage = 0;
   eolData?: AddonModLessonEolData;
   processData?: AddonModLessonProcessData;
-  /** The user looks at a finished attempt. */
-  review = false;
   /** Of the answer that is looked at again. */
   reviewValues: AddonModLessonValues = {};
   lessonPages: AddonModLessonMenuPage[] = [];
   loadingMenu = false;
   /** Something is being done with what stands on the screen. */
   isWorking = false;
-  forceLeave = false;
 
   private readonly announcer = inject(CoreAnnouncer);
   private readonly app = inject(CoreAppProvider);
@@ -146,7 +148,8 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
 
   private sitting?: AddonModLessonSitting;
   private reviewPage?: AddonModLessonReviewPage;
-  private isTimeUp = false;
+  private phase: Phase = 'opening';
+  private isLeaving = false;
 
   readonly opening = new CoreLoader<Opening>({
     fetch: async ({ siteId }) => {
@@ -169,7 +172,7 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
     errorMessage: 'addon.mod_lesson.erroropen',
   });
   readonly clock: CoreCourseAttemptClock = new CoreCourseAttemptClock(
-    () => !this.eolData && !this.review,
+    () => this.phase !== 'over' && this.phase !== 'review',
     () => void this.timeUp(),
   );
   private readonly siteId = this.opening.siteId;
@@ -201,6 +204,15 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
     ({ component, syncId }) => component === this.component && syncId === this.lessonId && void this.wasSent(),
     this.siteId,
   );
+
+  get loaded(): boolean {
+    return this.phase !== 'opening';
+  }
+
+  /** The user looks at a finished attempt. */
+  get review(): boolean {
+    return this.phase === 'review';
+  }
 
   get lesson(): AddonModLessonRecord | undefined {
     return this.opening.value?.access.lesson;
@@ -251,9 +263,9 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
     return this.lesson?.slideshow ? `${this.lesson.height}px` : undefined;
   }
 
-  /** The user takes the lesson, and is neither at its end nor looking back. */
+  /** The attempt isn't over yet. */
   private get isPlaying(): boolean {
-    return !!this.sitting?.place && !this.eolData && !this.review && !this.forceLeave;
+    return (this.phase === 'playing' || this.phase === 'timeUp') && !this.isLeaving;
   }
 
   ngOnInit(): void {
@@ -271,7 +283,7 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
   }
 
   ngOnDestroy(): void {
-    this.forceLeave = true;
+    this.isLeaving = true;
     this.observers.forEach((observer) => observer.unsubscribe());
     this.sent.off();
     this.visibility.guards.delete(this.guard);
@@ -357,10 +369,10 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
 
   /** What stands on the screen was written in time, so it goes along. */
   async timeUp(): Promise<void> {
-    if (this.isTimeUp || !this.isPlaying) {
+    if (this.phase !== 'playing' || this.isLeaving) {
       return;
     }
-    this.isTimeUp = true;
+    this.phase = 'timeUp';
     void this.navigator.closeModal();
     await this.alone(async () => {
       if (this.isPlaying) {
@@ -389,7 +401,7 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
       const sitting = runInInjectionContext(this.injector, () => new AddonModLessonSitting(access, head));
       this.sitting = sitting;
       const place = await sitting.open();
-      this.loaded = true;
+      this.phase = reviewed ? 'review' : 'playing';
       this.showRetake = !!access.lesson.retake && !access.canmanage && place.retake.number > 1;
       if (place.retake.version !== access.lesson.version) {
         this.messages = [{ message: this.translate.instant('addon.mod_lesson.changedsince') }];
@@ -424,7 +436,7 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
     if (end || !result) {
       await this.showPlace(place);
     } else if (result.feedback) {
-      this.clock.take({ timenow: place.timenow, endtime: place.retake.endtime });
+      this.clock.updateEnd({ timenow: place.timenow, endtime: place.retake.endtime });
       this.processData = this.helper.getProcessData(place, result);
       this.changed();
     } else {
@@ -440,7 +452,6 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
       await this.loadPage(pageId);
     } else if (this.review) {
       // It was finished before, and nothing has changed since.
-      this.review = false;
       await this.showPlace(this.sitting!.place);
     } else {
       await this.finishRetake();
@@ -449,17 +460,20 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
 
   private async loadPage(pageId: number): Promise<void> {
     if (this.review) {
-      const reviewPage = await this.sitting!.getReviewPage(pageId);
-      this.reviewPage = reviewPage;
-      this.reviewValues = this.helper.getValues(reviewPage.page, reviewPage.given);
-      this.showPage(reviewPage.page, reviewPage.given ?? {});
-
-      return;
+      return this.loadReviewPage(pageId);
     }
     const { place } = this.sitting!;
     await this.showPlace(
       place.page?.id === pageId ? place : await this.sitting!.turn({ pageid: place.page?.id ?? 0, jump: pageId }),
     );
+  }
+
+  private async loadReviewPage(pageId: number): Promise<void> {
+    const reviewPage = await this.sitting!.getReviewPage(pageId);
+    this.phase = 'review';
+    this.reviewPage = reviewPage;
+    this.reviewValues = this.helper.getValues(reviewPage.page, reviewPage.given);
+    this.showPage(reviewPage.page, reviewPage.given ?? {});
   }
 
   private async finishRetake(isOutOfTime = false): Promise<void> {
@@ -490,17 +504,17 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
   }
 
   private async startReview(pageId: number): Promise<void> {
-    this.review = true;
     await this.sitting!.remember();
-    await this.loadPage(pageId);
+    await this.loadReviewPage(pageId);
   }
 
   private async showPlace(place: AddonModLessonPlace): Promise<void> {
     const { access } = this.opening.value!;
-    this.clock.take({ timenow: place.timenow, endtime: place.retake.endtime });
+    this.clock.updateEnd({ timenow: place.timenow, endtime: place.retake.endtime });
     this.retake = place.retake.number;
     this.pageData = this.helper.getPageData(place);
     if (place.end) {
+      this.phase = 'over';
       this.processData = undefined;
       this.eolData = this.helper.getEolData(access, place.end, this.sitting!.isOffline);
       this.clock.stop();
@@ -578,7 +592,7 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
 
   /** The site may refuse an attempt long after the user has gone on with it. Whoever waits for it hears of that there. */
   private async wasSent(): Promise<void> {
-    if (!this.isBusy && !this.forceLeave && (await this.wasRefused())) {
+    if (!this.isBusy && !this.isLeaving && (await this.wasRefused())) {
       this.leave();
     } else if (this.eolData?.offline && !(await this.sitting!.getWaiting())) {
       this.eolData = { ...this.eolData, offline: undefined };
@@ -606,7 +620,7 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
         );
         // Nobody is kept on a page whose attempt has gone on in another window.
         await this.end({ time: Math.floor(this.clock.now() / 1000), isleft: true }).catch((error) => this.fail(error));
-        this.forceLeave = true;
+        this.isLeaving = true;
       }
 
       return true;
@@ -617,7 +631,7 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
   }
 
   private leave(): void {
-    this.forceLeave = true;
+    this.isLeaving = true;
     void this.nav.remove(this);
   }
 }

@@ -330,7 +330,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     const loading = this.reloadNavigaton ? this.domUtils.showModalLoading() : undefined;
     await this.loadNavigation().catch(() => undefined);
     loading?.dismiss();
-    if (!loading?.isLeft) {
+    if (!loading?.isAbandoned) {
       await this.helper.openNavigation(this);
     }
   }
@@ -525,7 +525,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
   }
 
   private async saveDraft(): Promise<boolean> {
-    await this.frame.settled();
+    await this.frame.waitForWork();
     const { sitting } = this;
     if (!sitting?.hasUnsent || this.forceLeave || this.phase === 'waiting' || this.needsPassword) {
       return true;

@@ -42,7 +42,7 @@ export class AddonModSurveyIndexComponent extends CoreCourseActivityIndexBaseCom
 
   survey?: AddonModSurveyRecord;
   questions: AddonModSurveyQuestionRecord[] = [];
-  /** What the site did not take. */
+  /** What the site did not take, once there is no form that shows it. */
   refused: CoreOfflineItem<AddonModSurveyWork>[] = [];
 
   protected override readonly sync = inject(AddonModSurveySyncProvider);
@@ -50,9 +50,11 @@ export class AddonModSurveyIndexComponent extends CoreCourseActivityIndexBaseCom
   private readonly offline = inject(AddonModSurveyOfflineProvider);
   private readonly surveys = inject(AddonModSurveyProvider);
 
-  readonly form = new CoreForm<AddonModSurveyWork>({
+  readonly form: CoreForm<AddonModSurveyWork> = new CoreForm<AddonModSurveyWork>({
     offline: this.offline,
     saved: () => this.content.showOwnWork(),
+    // Nothing else could be written in another way.
+    canStillSave: async () => !!this.form.problem?.fields,
   });
 
   readonly content = new CoreLoader<Content, unknown, AddonModSurveyRecord>({
@@ -65,11 +67,14 @@ export class AddonModSurveyIndexComponent extends CoreCourseActivityIndexBaseCom
     invalidate: (siteId) => this.surveys.invalidateSurvey(this.module.id, siteId),
     onShown: ({ survey, items }) => {
       this.survey = survey;
-      this.refused = items.filter(({ isRefused }) => isRefused);
+      this.refused = items.filter(({ isRefused }) => isRefused && survey.surveydone);
       this.hasOffline = items.some(isWaiting);
       this.questions = this.helper.formatQuestions(survey.questions);
       if (!survey.surveydone && !this.hasOffline) {
         void this.form.begin({ value: { cmid: this.module.id, name: survey.name, answers: {} } });
+      } else if (survey.surveydone) {
+        // The user may have answered on another device meanwhile.
+        this.form.lockOrEnd();
       }
       this.dataRetrieved.emit(survey);
     },

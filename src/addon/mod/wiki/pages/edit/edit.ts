@@ -91,9 +91,9 @@ export class AddonModWikiEditPage implements OnDestroy, OnInit {
   readonly form = new CoreForm<AddonModWikiWork, { page: AddonModWikiPageContents }>({
     offline: this.offline,
     asksBeforeLeaving: true,
-    canStillSave: async () => {
+    canStillSave: async ({ siteId, preSets }) => {
       const { groupId, userId } = this.params;
-      const { subwikis } = await this.wikis.getWiki(this.module.id, this.form.siteId, { getFromCache: false });
+      const { subwikis } = await this.wikis.getWiki(this.module.id, siteId, preSets);
 
       return subwikis.some(({ groupid, userid, canedit }) => canedit && groupid === groupId && userid === userId);
     },

@@ -78,8 +78,8 @@ export class AddonModWorkshopEditSubmissionPage implements OnInit {
   readonly form: SubmissionForm = new SubmissionForm({
     offline: inject(AddonModWorkshopOfflineProvider),
     asksBeforeLeaving: true,
-    canStillSave: async () => {
-      const { access } = await this.workshops.getWorkshop(this.module.id, this.form.siteId, { getFromCache: false });
+    canStillSave: async ({ siteId, preSets }) => {
+      const { access } = await this.workshops.getWorkshop(this.module.id, siteId, preSets);
 
       return !!access.creatingsubmissionallowed || !!access.modifyingsubmissionallowed;
     },
