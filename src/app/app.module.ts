@@ -51,13 +51,13 @@ export class AppModule {
     });
 
     void init.executeInitProcesses();
-    // The first screen has the connection for itself.
-    void init.ready().then(() => {
+    // It has to hear of taps and of deleted accounts, also while no feature asks for it.
+    void init.ready().then(() => injector.get(CoreLocalNotificationsProvider));
+    // The first screen has the processor and the connection for itself.
+    void init.firstScreen().then(() => {
       void getFilepool().then((filepool) => filepool.resumeDownloads());
       void injector.get(CoreEndedLoginsProvider).send();
       void injector.get(CorePackagesProvider).start();
-      // It has to hear of taps and of deleted accounts, also while no feature asks for it.
-      injector.get(CoreLocalNotificationsProvider);
     });
   }
 }

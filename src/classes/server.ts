@@ -9,7 +9,7 @@
  *     }
  *
  * `CoreSite.read` and `CoreSite.call` know these functions only, and the practice site checks its answers against it. For
- * names that a site gives there are `readByName` and `writeByName`.
+ * names that a site gives there are `readByName` and `callByName`.
  */
 export interface ServerFunctions {
   core_site_get_info: { params: Record<string, never>; answer: CoreSiteInfoRecord };

@@ -4,7 +4,10 @@ import { CoreDraftsProvider } from '@providers/drafts';
 import { CoreNavParams } from '@providers/nav/page-view';
 import { CoreSitesProvider } from '@providers/sites';
 
-/** What the parts of a form know of it. It keeps all that stands in it, so they needn't. */
+/**
+ * What the parts of a form know about the form around them. If there is one, it stores everything, so that its parts
+ * needn't.
+ */
 export interface CoreFormAround {
   /** The site takes nothing more of it: its parts can be read and copied, but not changed. */
   isLocked?: boolean;
@@ -53,7 +56,7 @@ export class CoreFormDraft<T> {
     inject(DestroyRef).onDestroy(() => {
       document.removeEventListener('visibilitychange', save);
       removeEventListener('beforeunload', ask);
-      // Whoever has been signed out in the middle of the work goes on with it later.
+      // After the session has ended, the user can continue later.
       if (this.siteId === this.sites.getCurrentSiteId()) {
         this.set(undefined);
       }
@@ -62,7 +65,7 @@ export class CoreFormDraft<T> {
   }
 
   /**
-   * What was left behind the last time.
+   * Gives what was typed the last time and not saved.
    *
    * @param names Tell the part from others of its kind on the same page.
    */
@@ -104,7 +107,7 @@ export class CoreFormDraft<T> {
     if (!this.isSaved && id && siteId) {
       void this.drafts.set(siteId, id, data).then(
         () => (this.isSaved ||= this.data === data),
-        // Whoever leaves the page now is asked first.
+        // If the user leaves the page now, the browser asks.
         () => undefined,
       );
     }

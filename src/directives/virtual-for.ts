@@ -93,7 +93,7 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
       items.length !== this.count || this.rows.some(({ item }, index) => !Object.is(item, items[this.first + index]));
 
     if (changed) {
-      // What has been added there is not what the user went to see.
+      // The new rows aren't what the user wanted to see.
       if (this.place === 'end' || !this.count) {
         this.place = this.coreVirtualForFromEnd ? 'end' : undefined;
       }
@@ -134,7 +134,7 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
       elementOf(row)!.scrollIntoView();
       this.place = this.placeOf(row);
       if (this.coreVirtualForFromEnd) {
-        // It may stand so near the end that the list is there now.
+        // The row may now be drawn, because it is close to the end.
         this.update();
       }
     }
@@ -168,7 +168,7 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
       this.resizes.observe(scroller);
       const list = this.anchor.parentElement!;
       this.resizes.observe(list);
-      // What stands above the list moves it.
+      // Elements above the list can move it, so their sizes are observed as well.
       for (let above = list.previousElementSibling; above; above = above.previousElementSibling) {
         this.resizes.observe(above);
       }
@@ -408,7 +408,9 @@ function idOf(item: unknown): unknown {
   return id && (typeof id === 'string' || Number(id) > 0) ? id : item;
 }
 
-/** Nobody knows of a frame what it does, but whoever has last pressed something in it may be listening. */
+/**
+ * Whether something in a row may be playing. Nobody can tell that of a frame, so the one that was last tapped counts.
+ */
 function isPlaying(row?: HTMLElement): boolean {
   const players = Array.from(row?.querySelectorAll<HTMLMediaElement>('audio, video') ?? []);
 

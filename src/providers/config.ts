@@ -18,7 +18,7 @@ export class CoreConfigProvider {
   private readonly secrets = inject(CoreSecrets);
 
   constructor() {
-    // Whoever reads a setting gets the error.
+    // The error reaches those who read a setting.
     this.ready.catch(() => undefined);
   }
 
@@ -39,7 +39,7 @@ export class CoreConfigProvider {
     await this.db.insertRecord(CONFIG_TABLE.name, { name, value });
   }
 
-  /** What `setSecret` has stored. Without the key of the web view it is as good as gone. */
+  /** Gives a value that `setSecret` has stored. If the key of the web view is gone, the value is lost. */
   async getSecret<T>(name: string, defaultValue: T): Promise<T> {
     const text = await this.get<string>(name, '');
 

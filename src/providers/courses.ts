@@ -281,7 +281,7 @@ export class CoreCoursesProvider {
     }
   }
 
-  /** What the user sees done is still so after a reload, with or without a connection. */
+  /** Puts a change into the stored answers, so that it is still there after a reload, with or without a connection. */
   private async showUpdate(site: CoreSite, course: CoreCourseRecord, change: Partial<CoreCourseRecord>): Promise<void> {
     // The user may be on another account by now.
     await this.invalidateUserCourses(site.getId());

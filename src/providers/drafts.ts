@@ -4,6 +4,7 @@ import type { FileEntry } from '@awesome-cordova-plugins/file/ngx';
 import { CoreEventsProvider } from './events';
 import { lazyService } from './features';
 import { CoreFileProvider } from './file';
+import { CoreInitDelegate } from './init';
 import { CoreSitesProvider, type CoreSiteTableSchema } from './sites';
 
 export const DRAFTS_TABLE: CoreSiteTableSchema = {
@@ -30,11 +31,19 @@ export class CoreDraftsProvider {
   constructor() {
     this.sites.registerSiteTableSchemas([DRAFTS_TABLE]);
     const events = inject(CoreEventsProvider);
+    const init = inject(CoreInitDelegate);
     events.on(CoreEventsProvider.SITE_DELETED, ({ siteId }) => {
       void this.file.removeDir(asideFolder(siteId)).catch(() => undefined);
     });
     const getOldDrafts = lazyService(() => import('./offline/old-drafts').then((m) => m.CoreOldDrafts));
-    events.on(CoreEventsProvider.LOGIN, ({ siteId }) => void getOldDrafts().then((drafts) => drafts.show(siteId)));
+    events.on(
+      CoreEventsProvider.LOGIN,
+      ({ siteId }) =>
+        void init
+          .firstScreen()
+          .then(getOldDrafts)
+          .then((drafts) => drafts.show(siteId)),
+    );
   }
 
   async get<T>(siteId: string, id: string): Promise<T | undefined> {

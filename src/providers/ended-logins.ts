@@ -69,7 +69,7 @@ export class CoreEndedLoginsProvider {
     this.logins = [...stored, ...this.logins];
   }
 
-  /** What can't be kept is still sent now. */
+  /** Stores the logins. If that fails, they are still sent now. */
   private store(): Promise<void> {
     return this.config.setSecret(SETTING, this.logins).catch(() => undefined);
   }

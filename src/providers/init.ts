@@ -12,6 +12,9 @@ export interface CoreInitHandler {
   load(): Promise<unknown> | unknown;
 }
 
+/** By then the first screen asks for its own content. In milliseconds. */
+const AFTER_FIRST_SCREEN = 500;
+
 @Injectable({ providedIn: 'root' })
 export class CoreInitDelegate {
   static readonly MAX_RECOMMENDED_PRIORITY = 600;
@@ -21,6 +24,8 @@ export class CoreInitDelegate {
   private finished = false;
   private markReady!: () => void;
   private readonly readiness = new Promise<void>((resolve) => (this.markReady = resolve));
+  private markOpen!: () => void;
+  private readonly opening = new Promise<void>((resolve) => (this.markOpen = resolve));
 
   registerProcess(handler: CoreInitHandler): void {
     this.processes.push(handler);
@@ -45,6 +50,16 @@ export class CoreInitDelegate {
 
   ready(): Promise<void> {
     return this.readiness;
+  }
+
+  /** Settles when the user sees the first screen. What nobody waits for begins then, and so delays no start. */
+  firstScreen(): Promise<void> {
+    return this.opening;
+  }
+
+  /** Called when the first screen has taken the place of the start page. */
+  firstScreenOpened(): void {
+    setTimeout(this.markOpen, AFTER_FIRST_SCREEN);
   }
 
   isReady(): boolean {

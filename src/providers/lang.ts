@@ -59,7 +59,10 @@ export class CoreLangProvider {
     return this.current;
   }
 
-  /** Whoever calls it tells the screens, with `CoreEventsProvider.LANGUAGE_CHANGED` and the code as its data. */
+  /**
+   * Changes the language. The caller tells the screens with `CoreEventsProvider.LANGUAGE_CHANGED`, with the code as its
+   * data.
+   */
   async changeCurrentLanguage(code: string): Promise<void> {
     if (await this.use(code)) {
       await this.config.set(SETTING, code);

@@ -61,7 +61,7 @@ export class CoreSiteChecker {
         if (!(reason instanceof CoreNetworkError)) {
           throw reason;
         }
-        // That something else answers there says more than that nothing does.
+        // If something else answers at the address, that error says more than a missing answer.
         error = isNoSite(reason) ? reason : (error ?? reason);
       }
     }
@@ -105,7 +105,7 @@ export class CoreSiteChecker {
   }
 }
 
-/** What answers is no site. */
+/** Whether the error means that something answers which isn't a site. */
 function isNoSite(error: unknown): boolean {
   return error instanceof CoreNetworkError && error.errorcode === 'invalidresponse';
 }
@@ -121,7 +121,7 @@ function isWebAddress(text: string, named: boolean): boolean {
   }
 }
 
-/** The same site, and no less protected. */
+/** Whether the address that the site names is better: it belongs to the same site and isn't less protected. */
 function isBetterAddress(named: string | undefined, used: string): boolean {
   const protocol = /^https?:/.exec(named ?? '')?.[0];
 

@@ -4,6 +4,7 @@ import type { CoreSite } from '@classes/site';
 import type { CoreMainMenuHandlerData } from '@core/mainmenu/providers/delegate';
 import { CoreContentLinksHelperProvider } from '@providers/content-links/helper';
 import { type CoreFeature, lazyService } from '@providers/features';
+import { CoreInitDelegate } from '@providers/init';
 import { CoreSitesProvider } from '@providers/sites';
 
 const name = 'AddonMessages';
@@ -34,6 +35,7 @@ export const AddonMessagesModule: CoreFeature = {
   handlers: {
     CoreMainMenuDelegate: () => {
       const badge = badgeService();
+      const init = inject(CoreInitDelegate);
       const sites = inject(CoreSitesProvider);
 
       return {
@@ -47,10 +49,13 @@ export const AddonMessagesModule: CoreFeature = {
             page: listPage(sites.getCurrentSite()),
             showBadge: true,
           };
-          void badge().then(
-            (service) => service.follow(entry),
-            () => undefined,
-          );
+          void init
+            .firstScreen()
+            .then(badge)
+            .then(
+              (service) => service.follow(entry),
+              () => undefined,
+            );
 
           return entry;
         },

@@ -1,5 +1,8 @@
+import { inject } from '@angular/core';
+
 import type { CoreMainMenuHandlerData } from '@core/mainmenu/providers/delegate';
 import { type CoreFeature, lazyService } from '@providers/features';
+import { CoreInitDelegate } from '@providers/init';
 
 const badgeService = () => lazyService(() => import('./providers/badge').then((m) => m.AddonNotificationsBadge));
 
@@ -16,6 +19,7 @@ export const AddonNotificationsModule: CoreFeature = {
   handlers: {
     CoreMainMenuDelegate: () => {
       const badge = badgeService();
+      const init = inject(CoreInitDelegate);
 
       return {
         name: 'AddonNotifications',
@@ -28,10 +32,13 @@ export const AddonNotificationsModule: CoreFeature = {
             page: 'AddonNotificationsListPage',
             showBadge: true,
           };
-          void badge().then(
-            (service) => service.follow(entry),
-            () => undefined,
-          );
+          void init
+            .firstScreen()
+            .then(badge)
+            .then(
+              (service) => service.follow(entry),
+              () => undefined,
+            );
 
           return entry;
         },

@@ -50,7 +50,7 @@ import { CoreIconComponent } from '../icon/icon';
 export class CoreFileComponent implements OnChanges, OnDestroy, OnInit {
   /** One that is kept on the device until it can be sent has a `name`. */
   @Input() file?: CoreAttachment | null;
-  /** Who owns the downloaded copy. */
+  /** The owner of the stored copy. */
   @Input() component?: string | null;
   @Input() componentId?: number | string | null;
   @Input({ transform: flag }) canDelete: Flag = false;
@@ -162,7 +162,7 @@ export class CoreFileComponent implements OnChanges, OnDestroy, OnInit {
       file.fileurl!,
       this.component ?? undefined,
       this.componentId ?? undefined,
-      // Whoever asks for a refresh doesn't trust what the file's time says.
+      // Somebody who refreshes a file doesn't trust its time of change.
       { force: true, timemodified: file.timemodified, isexternalfile: file.isexternalfile },
     );
   }

@@ -37,7 +37,7 @@ export class CoreIframeComponent implements AfterViewInit, OnChanges, OnDestroy 
   @Input() iframeWidth?: string | number | null;
   @Input() iframeHeight?: string | number | null;
   @Input({ transform: flag }) allowFullscreen: Flag = false;
-  /** What a learning package finds. A further page of the package comes beside the same one. */
+  /** What a learning package gets. Further pages of the package use the same. */
   @Input() package: CorePackageOptions = {};
   /** The page is there. Of a package's page the address comes too: links in it may lead to others. */
   @Output() readonly loaded = new EventEmitter<string | undefined>();

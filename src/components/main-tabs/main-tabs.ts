@@ -120,7 +120,7 @@ export class CoreMainTabsComponent extends CoreMainTabs {
     this.selected?.setSelected(false);
     this.selected = tab;
     tab.setSelected(true);
-    // What was opened in the tab is the latest to go back from, whenever that was.
+    // The user goes back first from what was opened in this tab, whenever that was.
     this.history.moveToEnd(document.getElementById(tab.id)!);
   }
 

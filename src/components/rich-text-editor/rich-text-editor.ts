@@ -36,7 +36,7 @@ import { cleanPasted, isEmptyText, readArea, replaceFrames, textToMarkup } from 
 import { CoreTextSource, cleanSource } from './source';
 import { CoreRichTextToolbarComponent } from './toolbar';
 
-/** A text that was typed, and the one that the screen had given before. */
+/** A typed text, and the text that the screen had given before. */
 interface Draft {
   given: string;
   text: string;
@@ -57,7 +57,7 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
   @Input() placeholder?: string | null = '';
   /** Name of the plain field that holds the text for the form around the editor. */
   @Input() name?: string | null;
-  /** Who owns the files in the text. */
+  /** The owner of the files in the text. */
   @Input() component?: string | null;
   @Input() componentId?: number | string | null;
   @Output() readonly contentChanged = new EventEmitter<string>();
@@ -71,7 +71,7 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
   toolbarHidden = false;
   isEmpty = true;
   isDisabled = false;
-  /** What was typed here before a reload or a crash. */
+  /** A text that was typed before a reload or a crash. */
   recovered?: Draft;
 
   readonly isPhone: boolean;
@@ -143,7 +143,7 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
     return this.isDisabled || !!this.form?.isLocked;
   }
 
-  /** What was recovered stands in the editor. */
+  /** The editor shows the recovered text. */
   get isRecovered(): boolean {
     return this.recovered?.text === this.text;
   }
@@ -154,7 +154,7 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
     this.replaceText('');
   }
 
-  /** Shows what was recovered, or again what had stood here in its place. */
+  /** Switches between the recovered text and the one that was there in its place. */
   toggleRecovered(): void {
     this.replaceText(this.isRecovered ? this.given : this.recovered!.text);
   }
@@ -199,7 +199,7 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
     this.typed(this.textarea.nativeElement.value);
   }
 
-  /** What nobody may see leaves the text when the field is left, and not under the user's fingers. */
+  /** Removes what may not be shown when the field is left, and not while the user is typing. */
   sourceLeft(): void {
     const field = this.textarea.nativeElement;
     const text = cleanSource(field.value, this.given);
@@ -319,14 +319,14 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
     const draft = await this.draft.read(this.component, this.componentId, this.name);
     if (draft && draft.text !== this.text) {
       this.recovered = draft;
-      // Where something else has been written since, the user decides.
+      // If the text has been changed elsewhere since, the user decides.
       if (draft.given === this.text) {
         this.toggleRecovered();
       }
     }
   }
 
-  /** Whoever writes on is content with what was recovered. */
+  /** Called for each change. A user who goes on typing has accepted the recovered text. */
   private typed(text: string): void {
     if (this.isRecovered) {
       this.recovered = undefined;
@@ -402,7 +402,7 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
     }
     this.selection = selection.getRangeAt(0).cloneRange();
     if (this.toolbarHidden && !selection.isCollapsed) {
-      // Whoever selects something wants to do something with it.
+      // The user has selected something, and probably wants to change it.
       this.zone.run(() => (this.toolbarHidden = false));
     }
     const node = selection.anchorNode!;

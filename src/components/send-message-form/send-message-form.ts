@@ -38,7 +38,9 @@ export class CoreSendMessageFormComponent implements OnChanges, OnDestroy {
   @Input({ transform: flag }) showKeyboard: Flag = false;
   @Input({ transform: flag }) sendDisabled: Flag = false;
   @Output() readonly onSubmit = new EventEmitter<string>();
-  /** What stands in the field: with it a screen that gives a text back, because it could not be sent, always succeeds. */
+  /**
+   * Emits the text in the field. A screen that binds it in both directions can put a text back that could not be sent.
+   */
   @Output() readonly messageChange = new EventEmitter<string>();
   /** The field has another height. */
   @Output() readonly onResize = new EventEmitter<void>();

@@ -43,7 +43,10 @@ export class CoreTimerComponent implements OnChanges, OnDestroy {
   protected readonly timeLeft = signal(0);
   protected readonly threshold = computed(() => THRESHOLDS.find((seconds) => this.timeLeft() <= seconds));
 
-  /** What is left when a threshold is passed, which may be less: whoever opens the screen late hears the truth. */
+  /**
+   * The time left that is read out when a threshold is passed. It may be less than the threshold, when the screen is
+   * opened later.
+   */
   protected readonly announced = computed(() => (this.threshold() ? untracked(this.timeLeft) : 0));
 
   private readonly timeUtils = inject(CoreTimeUtilsProvider);

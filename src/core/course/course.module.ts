@@ -30,7 +30,7 @@ export const CoreCourseModule: CoreFeature = {
       getCourseFormatComponent: () =>
         import('./components/single-activity/single-activity').then((m) => m.CoreCourseFormatSingleActivityComponent),
     },
-    // What lies inside an activity is the activity's to open.
+    // Addresses inside an activity are opened by the activity's own feature.
     CoreContentLinksDelegate: () => {
       const helper = helperService();
 

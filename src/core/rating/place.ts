@@ -39,7 +39,7 @@ export function isSamePlace(a: CoreRatingPlace, b: CoreRatingPlace): boolean {
  * Used in a loader's `addOwnWork`: adds what the site has made of the user's ratings since it was asked. Ratings that
  * wait are shown by the widgets below the items.
  */
-export function withTaken<T extends CoreRatingInfoRecord | undefined>(
+export function addTakenRatings<T extends CoreRatingInfoRecord | undefined>(
   ratingInfo: T,
   items: CoreOfflineItem<CoreRatingWork>[],
 ): T {

@@ -15,7 +15,7 @@ export const CoreSharedFilesModule: CoreFeature = {
     const intake = lazyService(() => import('./providers/intake').then((m) => m.CoreSharedFilesIntake));
     const files = lazyService(() => import('./providers/sharedfiles').then((m) => m.CoreSharedFilesProvider));
     void inject(CoreInitDelegate)
-      .ready()
+      .firstScreen()
       .then(async () => (await intake()).watch());
     inject(CoreEventsProvider).on(
       CoreEventsProvider.SITE_DELETED,

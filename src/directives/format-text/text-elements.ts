@@ -28,7 +28,7 @@ const NO_COLOUR = /^(inherit|initial|revert|unset|transparent|currentcolor|var\(
 const WHITE = /^(white|#fff(fff)?|rgb\(25\d, 25\d, 25\d\))$/i;
 const CONTROLS =
   'a, button, input, select, textarea, label, summary, audio, video, [contenteditable], [role="button"]:not(img)';
-/** What a picture stands in has a use of its own. */
+/** Elements around a picture that do something themselves when they are tapped. */
 const TAPPED_ITSELF = 'a, button, label, ion-item[button]';
 /** Smileys and icons are meant to be small. */
 const MIN_ENLARGED = 200;
@@ -55,7 +55,7 @@ export class CoreTextElements {
   /** Addresses on the site of the pictures that are shown. */
   private readonly pictures = new WeakMap<Element, string>();
   private readonly owners = new WeakMap<Element, CoreMediaOwner>();
-  /** What can be moved to the side has to be in reach of the keyboard. */
+  /** Elements that scroll sideways must be reachable by keyboard. */
   private readonly wideElements = new ResizeObserver((entries) =>
     entries.forEach(
       ({ target }) => ((target as HTMLElement).tabIndex = target.scrollWidth > target.clientWidth ? 0 : -1),
@@ -129,7 +129,7 @@ export class CoreTextElements {
       this.wideElements.observe(wide);
     }
 
-    // What fails to load leaves a gap, and the text around it as it is.
+    // If an element fails to load, the text around it stays as it is.
     const run = (load: () => Promise<void>): Promise<void> => load().catch(() => undefined);
 
     return () => {
@@ -279,7 +279,7 @@ function takeAway(element: Element, name: string): string | null {
   return value;
 }
 
-/** What only a mouse opened on the site's own pages. */
+/** Makes an element work with the keyboard that could only be opened with a mouse on the site's own pages. */
 function openWithKeys(element: HTMLElement): void {
   if (!element.matches('a[href], button')) {
     element.tabIndex = 0;

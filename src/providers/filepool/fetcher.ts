@@ -16,20 +16,20 @@ export interface CoreDownloadProgress {
   total?: number;
 }
 
-/** What is to be fetched, and from where it may go on. */
+/** Which file to fetch, and how. */
 export interface FileRequest {
   /** The account that the file is fetched for. */
   site: CoreSite;
   url: string;
-  /** Where the content goes. What an earlier attempt has left there is continued. */
+  /** The path for the content. If an earlier attempt has stored a part there, the download continues from it. */
   partPath: string;
   /** Tag of a copy that is good enough if the file is still the same. */
   storedTag?: string | null;
-  /** Larger files are left alone. */
+  /** Larger files aren't downloaded. */
   maxSize?: number;
   /** Waits for the connection to come back, however long it takes. */
   patient: boolean;
-  /** The web view shows it meanwhile, from the same address. */
+  /** The web view is showing the file from the same address. */
   isShown?: boolean;
   signal: AbortSignal;
   onProgress(progress: CoreDownloadProgress): void;
@@ -45,7 +45,7 @@ export interface FetchedFile {
 
 /** The connection broke off or the site is busy: another attempt may succeed. */
 class InterruptedError extends Error {}
-/** What has been stored so far doesn't belong to the file any more. */
+/** The stored part belongs to an older version of the file. */
 class PartOutdatedError extends Error {}
 
 interface Part {
@@ -53,13 +53,13 @@ interface Part {
   tag: string;
 }
 
-/** Why a download is interrupted that goes on later from where it was. */
+/** The reason for interrupting a download that is continued later. */
 export const POSTPONED = 'postponed';
-/** Beside a part lies the tag of the file that it belongs to. */
+/** The ending of the file beside a part, which has the tag of the version that the part belongs to. */
 const TAG = '.tag';
 const SILENCE_MS = 60000;
 const MAX_PAUSE_MS = 30000;
-/** Attempts in a row that bring nothing new. */
+/** How many attempts in a row may bring nothing new. */
 const MAX_ATTEMPTS = 4;
 
 /** Fetches files of sites piece by piece, and goes on where a download broke off. */
@@ -89,7 +89,7 @@ export class CoreFileFetcher {
     throw new CoreWSError('unknownsize', '');
   }
 
-  /** Resolves with nothing when the copy that is there is still good. */
+  /** Fetches a file. Resolves with nothing when the stored copy is still current. */
   async fetch(request: FileRequest): Promise<FetchedFile | undefined> {
     let attempts = 0;
 
@@ -126,7 +126,7 @@ export class CoreFileFetcher {
     }
   }
 
-  /** Whether a name is that of what lies beside a part. */
+  /** Whether this is the name of a file with a tag. */
   isTag(name: string): boolean {
     return name.endsWith(TAG);
   }
@@ -135,7 +135,9 @@ export class CoreFileFetcher {
     await Promise.all([path, path + TAG].map((file) => this.file.removeFile(file).catch(() => undefined)));
   }
 
-  /** What an earlier attempt has left, also one before a restart. Without its tag it can't be continued. */
+  /**
+   * Gives the part that an earlier attempt has stored, also before a restart. Without its tag it can't be continued.
+   */
   private async findPart(path: string): Promise<Part> {
     const size = await this.file.getFileSize(path).catch(() => 0);
     const tag = size ? await this.file.readFile(path + TAG).catch(() => '') : '';
@@ -282,7 +284,7 @@ export class CoreFileFetcher {
     return response;
   }
 
-  /** Keys run out. The web view loads pictures with them too, and nothing else would tell. */
+  /** Gets a new key after the old one has expired. The web view uses it for pictures, and reports no errors. */
   private renewKey(site: CoreSite): void {
     const key = site.getInfo()?.filekey;
     if (this.oldKeys.get(site) !== key) {
@@ -341,7 +343,7 @@ class PartWriter {
     tag: string,
     private started: boolean,
   ) {
-    // Tags that only promise a similar content can't join two halves.
+    // Weak tags only mean that the content is similar, so two halves with the same one may not fit.
     this.tag = tag.startsWith('W/') ? '' : tag;
   }
 
@@ -349,7 +351,7 @@ class PartWriter {
     return this.pieces.add(piece);
   }
 
-  /** The connection has broken off: what has arrived need not be sent again. */
+  /** Stores what has arrived before the connection broke, so that it needn't be sent again. */
   async save(): Promise<void> {
     if (!this.pieces.isEmpty) {
       await this.pieces.flush();

@@ -8,15 +8,15 @@ import { CoreSitesProvider } from '../sites';
 import { PACKAGES_TABLE } from './tables';
 import type { CoreFileLink, CoreFilepoolPackageRecord, CorePackageStatusChange } from './types';
 
-/** Keeps the download status of the units that features download as a whole. */
+/** Keeps the status of packages: files that a feature downloads as a whole. */
 @Injectable({ providedIn: 'root' })
 export class CorePackageStatuses {
   private readonly events = inject(CoreEventsProvider);
   private readonly sites = inject(CoreSitesProvider);
   private readonly zone = inject(NgZone);
   /**
-   * When the downloads that are under way have begun, on the site's clock. Nobody downloads a package any more that was
-   * being downloaded when the application was closed.
+   * When each running download has begun, by the site's clock. Packages that were being downloaded when the application
+   * was closed aren't in here.
    */
   private readonly downloading = new Map<string, number>();
 
@@ -27,7 +27,7 @@ export class CorePackageStatuses {
     return records.map((record) => this.correct(site.getId(), record));
   }
 
-  /** What was being downloaded when the application was closed. */
+  /** Gives the packages that were being downloaded when the application was closed. */
   async getInterrupted(siteId: string): Promise<CoreFilepoolPackageRecord[]> {
     const site = await this.sites.getSite(siteId);
     const records = await site
@@ -37,11 +37,14 @@ export class CorePackageStatuses {
     return records.filter((record) => !this.downloading.has(keyOf(site.getId(), record)));
   }
 
-  /** The connection has ended a download before it was whole: it goes on later, and until then shows what it was. */
+  /**
+   * Marks a download as interrupted, because the connection has ended. It is continued later, and until then the
+   * package has its earlier status.
+   */
   async interrupt(siteId: string, link: CoreFileLink): Promise<void> {
     const old = await this.get(siteId, link);
     if (old?.status === CoreConstants.DOWNLOADING) {
-      // It is under way for somebody else, and counts as interrupted by itself when the application ends.
+      // Another download of the package is still running. If the application ends, that one counts as interrupted, too.
       return;
     }
     const db = (await this.sites.getSite(siteId)).getDb();
@@ -74,10 +77,10 @@ export class CorePackageStatuses {
       status,
       previous:
         (old?.status === CoreConstants.DOWNLOADING ? old.previous : old?.status) ?? CoreConstants.NOT_DOWNLOADED,
-      // What the site has changed during the download may be missing in it.
+      // The download may lack what the site has changed since it began.
       downloadTime: isDownloaded ? (startedAt ?? site.now()) : (old?.downloadTime ?? 0),
       previousDownloadTime: isDownloaded ? (old?.downloadTime ?? 0) : (old?.previousDownloadTime ?? 0),
-      // Nobody may take for stored what was deleted with the package.
+      // What was deleted with the package must not count as stored.
       extra: status === CoreConstants.NOT_DOWNLOADED ? null : (extra ?? old?.extra),
     });
     if (status !== shown) {

@@ -14,10 +14,10 @@ import type { DownloadJob } from './queue';
 import type { CoreFilepoolFileRecord, QueuedDownload } from './types';
 import { DOWNLOAD_PRIORITY } from './wanted-files';
 
-/** Nobody goes on with a download that broke off so long ago, in milliseconds. */
+/** Parts that are older than this are deleted, in milliseconds. */
 const OLD_PART = 7 * 24 * 3600000;
 
-/** Brings one file after the other into the pools, as the queue asks for them. */
+/** Downloads single files for the queue. */
 @Injectable({ providedIn: 'root' })
 export class CoreSingleDownload {
   private readonly fetcher = inject(CoreFileFetcher);
@@ -27,7 +27,7 @@ export class CoreSingleDownload {
   private readonly pools = inject(CoreFilePools);
   private readonly space = inject(CoreStorageSpaceProvider);
 
-  /** Fetches the file, puts it where it belongs and only then lets the site's database know of it. */
+  /** Fetches a file, moves it to its place, and only then adds it to the database. */
   async run(job: DownloadJob, onProgress: (progress: CoreDownloadProgress) => void): Promise<CoreFilepoolFileRecord> {
     const { download, controller } = job;
     const { site, records, siteId } = await this.pools.open(download.siteId);
@@ -85,18 +85,18 @@ export class CoreSingleDownload {
 
       return record;
     } catch (error) {
-      // After a broken connection or an interruption the next attempt goes on from here; otherwise it only takes up space.
+      // After a broken connection the next attempt continues with this part. Otherwise it would only take up space.
       if (!(error instanceof CoreNetworkError) && controller === job.controller) {
         await this.fetcher.removePart(partPath);
       } else {
-        // So that it is found and deleted with what it belongs to.
+        // The part is linked to its owners, so that it is found and deleted with them.
         await records.link([download.fileId], download.links).catch(() => undefined);
       }
       throw error;
     }
   }
 
-  /** What broken downloads have brought, in bytes by the id of the file. */
+  /** Gives the sizes of the stored parts in bytes, by the id of the file. */
   async getParts(siteId: string): Promise<Map<string, number>> {
     return new Map((await this.findParts(siteId)).map(({ fileId, size }) => [fileId, size]));
   }
@@ -124,7 +124,7 @@ export class CoreSingleDownload {
     const parts = await Promise.all(
       entries
         .filter(({ name }) => !this.fetcher.isTag(name))
-        // It may be finished at this moment.
+        // The download may just have been finished.
         .map(async ({ name, fullPath }) => {
           const info = await this.file.getFileInfo(fullPath).catch(() => undefined);
 

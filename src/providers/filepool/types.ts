@@ -4,7 +4,7 @@ import type { CoreDownloadProgress } from './fetcher';
 
 export type CoreComponentId = string | number | undefined;
 
-/** Who uses a stored file. */
+/** An owner of a stored file. */
 export interface CoreFileLink {
   component: string;
   componentId: string;

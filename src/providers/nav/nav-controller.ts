@@ -111,8 +111,8 @@ export class CoreNavController {
   /**
    * @param goBack Goes back from the first page, while the stack covers something else. Nothing when it covers nothing.
    */
-  setWayBack(leave?: () => Promise<boolean>): void {
-    this.goBackFromFirst = leave;
+  setWayBack(goBack?: () => Promise<boolean>): void {
+    this.goBackFromFirst = goBack;
     this.changes.next();
   }
 

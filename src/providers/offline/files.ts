@@ -4,14 +4,14 @@ import type { CoreAttachment } from '@classes/attachment';
 
 import { CoreFileProvider } from '../file';
 
-/** Keeps the files of offline work: a folder for each version that brings new ones. */
+/** Stores the files of offline work. Each version that adds files has a folder of its own. */
 @Injectable({ providedIn: 'root' })
 export class CoreOfflineFiles {
   private readonly file = inject(CoreFileProvider);
-  /** Each names folders that must stay, though no stored work speaks of them yet or any more. */
+  /** Texts with the names of folders that must not be deleted, even if no stored work names them. */
   private readonly uses = new Set<{ text: string }>();
 
-  /** While the work runs, no folder is deleted whose name is in the text. */
+  /** Keeps all folders that the text names while the given function runs. */
   async whileUsed<T>(text: string, work: () => Promise<T>): Promise<T> {
     const release = this.hold(text);
     try {
@@ -21,7 +21,10 @@ export class CoreOfflineFiles {
     }
   }
 
-  /** For what is being stored under a new name. Whoever leaves the page meanwhile is asked: the rest would be lost. */
+  /**
+   * Keeps a new folder while its files are being stored. If the user leaves the page meanwhile, the browser asks,
+   * because the rest would be lost.
+   */
   async whileStored<T>(name: string, work: () => Promise<T>): Promise<T> {
     const ask = (event: Event): void => event.preventDefault();
     globalThis.addEventListener?.('beforeunload', ask);
@@ -32,12 +35,16 @@ export class CoreOfflineFiles {
     }
   }
 
-  /** @returns Ends what the form needs that shows them: it may save them again. */
+  /**
+   * Keeps the files that a form shows, because it may save them again.
+   *
+   * @returns A function that ends this.
+   */
   use(files: CoreAttachment[]): () => void {
     return this.hold(JSON.stringify(files.map(({ fullPath }) => fullPath)));
   }
 
-  /** Two of them may name the same. */
+  /** Several texts may name the same folder. */
   private hold(text: string): () => void {
     const use = { text };
     this.uses.add(use);
@@ -45,7 +52,7 @@ export class CoreOfflineFiles {
     return () => this.uses.delete(use);
   }
 
-  /** The list with copies in place of what may be deleted with its form. */
+  /** Copies new files into the folder of the version, and gives the list with the copies. */
   async copy(files: CoreAttachment[], siteId: string, name: string): Promise<CoreAttachment[]> {
     const copies: CoreAttachment[] = [];
     const folder = `${folderOf(siteId)}/${name}`;
@@ -65,7 +72,7 @@ export class CoreOfflineFiles {
         copies.push({ name: free, fullPath: `${place}/${free}`, offline: true, field });
       }
     } catch (error) {
-      // What is there already would fill the device at each further try.
+      // Otherwise every further attempt would leave more files on the device.
       await this.file.removeDir(folder).catch(() => undefined);
       throw error;
     }
@@ -73,13 +80,13 @@ export class CoreOfflineFiles {
     return copies;
   }
 
-  /** Deletes what none of the texts names. Most work has no files, and then they are not even asked for. */
+  /** Deletes the folders that no stored work names. Most sites have none, and then the work isn't even read. */
   async tidy(siteId: string, getTexts: () => Promise<string[]>): Promise<void> {
     const folders = await this.file.getDirectoryContents(folderOf(siteId)).catch(() => []);
     if (!folders.length) {
       return;
     }
-    // What is being stored at this moment may miss in the texts, and be no use any more once they are there.
+    // Files that are being stored now may be missing in the texts, so they are noted before these are read.
     const uses = [...this.uses];
     const texts = await getTexts();
     const names = [...texts, ...[...uses, ...this.uses].map(({ text }) => text)].join();
@@ -95,7 +102,7 @@ export class CoreOfflineFiles {
   }
 }
 
-/** Not among the site's other files, which may be deleted to free space. */
+/** The folder is outside of the site's other files, which may be deleted to free space. */
 function folderOf(siteId: string): string {
   return `offline/${siteId}`;
 }

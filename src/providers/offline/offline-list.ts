@@ -15,28 +15,29 @@ import type { CoreSyncBaseProvider } from './sync-base';
 export interface CoreOfflineListOptions<Work extends object, Id extends number | string> {
   offline: CoreOfflineBaseProvider<Work, Id, any>;
   sync: CoreSyncBaseProvider<Work, Id>;
-  /** Whose work it is. The list asks for it when it loads. */
+  /** Gives the sync id of the list's work. It is called whenever the list loads. */
   getSyncId(): Id;
-  /** The id of what the site has, for work that deletes it. */
+  /** Gives the id of the entry that a piece of work deletes; nothing for new entries. */
   deletes(work: Work): number | undefined;
-  /** Only this work belongs to what the screen shows now. */
+  /** Whether a piece of work belongs to what the screen shows now. */
   isShown?(work: Work): boolean;
-  /** Called with all that waits, for what the screen has to read about it. */
+  /** Called with all waiting work, in case the screen has to read more about it. */
   show?(items: CoreOfflineItem<Work>[]): void;
-  /** Loads what the site has. */
-  by: CoreLoader<any, any, any>;
-  /** The list shows by now what the site has made of new work. */
+  /** The loader of the site's entries. */
+  loader: CoreLoader<any, any, any>;
+  /** Whether the site's list already has the entry that it has made of new work. */
   isListed(answer: any): boolean;
   /** Translation key of what the user is asked before anything is deleted. */
   question: string;
 }
 
 /**
- * What the site doesn't have yet of a list to which users add, and from which they delete: new entries and deletions,
- * and what the user can do about them. Made while a component is constructed; `core-offline-menu` is its menu.
+ * The offline work of a list to which users add and from which they delete: new entries and deletions that the site
+ * doesn't have yet, and what the user can do about them. It is made while a component is constructed.
+ * `core-offline-menu` is its menu.
  */
 export class CoreOfflineList<Work extends object, Id extends number | string = number> {
-  /** The entries show how to delete them. */
+  /** The entries show their buttons for deleting. */
   isDeleting = false;
   isSyncing = false;
 
@@ -52,16 +53,16 @@ export class CoreOfflineList<Work extends object, Id extends number | string = n
     const events = inject(CoreEventsProvider);
     const observers = [
       events.on(CoreOfflineQueue.CHANGED, (change) => this.isOwn(change) && void this.load(), this.siteId),
-      events.on(CoreOfflineQueue.SENT, (change) => this.isOwn(change) && void options.by.reload(true), this.siteId),
+      events.on(CoreOfflineQueue.SENT, (change) => this.isOwn(change) && void options.loader.reload(true), this.siteId),
     ];
-    const shown = options.by.shown.subscribe(() => void this.load());
+    const shown = options.loader.shown.subscribe(() => void this.load());
     inject(DestroyRef).onDestroy(() => {
       observers.forEach((observer) => observer.off());
       shown.unsubscribe();
     });
   }
 
-  /** All that belongs to what is shown. */
+  /** The waiting work that belongs to what the screen shows. */
   get waiting(): CoreOfflineItem<Work>[] {
     return this.items.filter(({ work }) => this.options.isShown?.(work) ?? true);
   }
@@ -74,7 +75,7 @@ export class CoreOfflineList<Work extends object, Id extends number | string = n
     return this.waiting.some(({ isRefused }) => isRefused);
   }
 
-  /** New entries. */
+  /** New entries that the site's list doesn't show yet. */
   get pending(): CoreOfflineItem<Work>[] {
     return this.waiting.filter(
       ({ work, isTaken, answer }) => !this.options.deletes(work) && !(isTaken && this.options.isListed(answer)),
@@ -87,7 +88,7 @@ export class CoreOfflineList<Work extends object, Id extends number | string = n
     return deletion?.isRefused ? undefined : deletion;
   }
 
-  /** The site won't delete the entry, so it still stands there. */
+  /** Gives the deletion of an entry that the site has refused, so that the entry is still shown. */
   refusalOf(entry: { id: number }): CoreOfflineItem<Work> | undefined {
     const deletion = this.findDeletion(entry);
 
@@ -95,10 +96,10 @@ export class CoreOfflineList<Work extends object, Id extends number | string = n
   }
 
   async load(): Promise<void> {
-    const { offline, getSyncId, by } = this.options;
+    const { offline, getSyncId, loader } = this.options;
     const load = ++this.lastLoad;
-    // What the site has just got stays where it is until the list shows it.
-    const items = await offline.getItems(getSyncId(), this.siteId, by.askedAt);
+    // Work that the site has just taken is kept until its list shows it.
+    const items = await offline.getItems(getSyncId(), this.siteId, loader.askedAt);
     if (load === this.lastLoad) {
       this.items = items;
       this.options.show?.(this.items);
@@ -118,7 +119,7 @@ export class CoreOfflineList<Work extends object, Id extends number | string = n
     done?.();
   }
 
-  /** Deletes something that the site has, once the user has said yes. */
+  /** Deletes an entry of the site, after asking the user. */
   async delete(work: Work): Promise<void> {
     await this.confirmAnd(async () => {
       await this.options.offline.save(work, {}, this.siteId);
@@ -126,12 +127,12 @@ export class CoreOfflineList<Work extends object, Id extends number | string = n
     });
   }
 
-  /** The same for an entry that waits. */
+  /** Deletes an entry that waits, after asking the user. */
   async discard(item: CoreOfflineItem<Work>): Promise<void> {
     await this.confirmAnd(() => this.undo(item));
   }
 
-  /** Takes back what waits. */
+  /** Takes back a waiting entry or deletion. */
   async undo(item: CoreOfflineItem<Work>): Promise<void> {
     if (await this.options.offline.remove(item)) {
       this.items = this.items.filter(({ localId }) => localId !== item.localId);
@@ -154,7 +155,7 @@ export class CoreOfflineList<Work extends object, Id extends number | string = n
       );
       await work();
     } catch (error) {
-      // Nothing when the user has thought better of it.
+      // This shows nothing when the user has cancelled.
       this.domUtils.showErrorModal(error);
     }
   }

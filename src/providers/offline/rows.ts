@@ -3,7 +3,7 @@ import type { SQLiteDB, SQLiteDBStatement } from '@classes/sqlitedb';
 import type { CoreOfflineItem } from './item';
 import { OFFLINE_TABLE, type OfflineRow } from './table';
 
-/** What the user decides of a row. The rest is the queue's. */
+/** The columns that are set by what the user does. The others are set while the work is sent. */
 export type OfflineWork = Pick<OfflineRow, 'component' | 'syncid' | 'work' | 'files' | 'time' | 'callid' | 'version'> &
   Partial<Pick<OfflineRow, 'key' | 'parent' | 'parentanswer' | 'earlier' | 'base'>>;
 
@@ -18,18 +18,18 @@ const LAST_TURN = `(SELECT coalesce(max(turn), 0) FROM ${TABLE})`;
 export type OfflinePlace = Pick<OfflineRow, 'id' | 'turn'>;
 
 /**
- * The statements behind the queue, for one site. Each of them takes effect as a whole, whatever the user does meanwhile
- * and whenever the application ends.
+ * The SQL statements for the offline work of one site. Each takes effect as a whole, whatever the user does at the same
+ * time and whenever the application ends.
  */
 export class OfflineRows {
   constructor(private readonly db: SQLiteDB) {}
 
-  /** In the order in which the work was begun. */
+  /** Gives rows in the order in which the work was begun. */
   get(conditions: Partial<OfflineRow>): Promise<OfflineRow[]> {
     return this.db.getRecords<OfflineRow>(TABLE, conditions, 'id');
   }
 
-  /** What is to be sent next under one id, behind another row. */
+  /** Gives the next row to send with a sync id, after a given place in the order. */
   async getNext(component: string, syncid: string, behind: OfflinePlace): Promise<OfflineRow | undefined> {
     const [row] = await this.db.getRecordsSql<OfflineRow>(
       `SELECT * FROM ${TABLE} WHERE component = ? AND syncid = ? AND refused = 0 AND saved = 1
@@ -40,7 +40,7 @@ export class OfflineRows {
     return row;
   }
 
-  /** What the site has refused, and what is to come after something, in the order in which it was begun. */
+  /** Gives refused work, and work that has to wait for other work, in the order in which it was begun. */
   getStuck(): Promise<Pick<OfflineRow, 'id' | 'parent' | 'refused' | 'problem'>[]> {
     return this.db.getRecordsSql(
       `SELECT id, parent, refused, problem FROM ${TABLE}
@@ -48,7 +48,7 @@ export class OfflineRows {
     );
   }
 
-  /** The lists of files of all work. */
+  /** Gives the lists of files of all work, drafts included. */
   async getFiles(): Promise<string[]> {
     const rows = await this.db.getRecordsSql<Pick<OfflineRow, 'files'>>(
       `SELECT files || coalesce(draft, '') AS files FROM ${TABLE} WHERE files != '[]' OR draft IS NOT NULL`,
@@ -57,7 +57,7 @@ export class OfflineRows {
     return rows.map(({ files }) => files);
   }
 
-  /** What has anything to be sent, whatever has waited longest first. */
+  /** Gives the groups of work that have something to send, beginning with the one that has waited longest. */
   getWaiting(): Promise<Pick<OfflineRow, 'component' | 'syncid'>[]> {
     return this.db.getRecordsSql(
       `SELECT component, syncid FROM ${TABLE} WHERE refused = 0 AND saved = 1
@@ -65,7 +65,7 @@ export class OfflineRows {
     );
   }
 
-  /** In place of the row with the same key. */
+  /** Stores a new row, in place of one with the same key. */
   async store(work: OfflineWork): Promise<void> {
     const { component, key } = work;
     const columns = Object.keys(work);
@@ -80,7 +80,7 @@ export class OfflineRows {
     ]);
   }
 
-  /** What stands in a form now. */
+  /** Stores the draft of a row. */
   async changeDraft(draft: string, { time, base = null }: OfflineWork, id: number): Promise<boolean> {
     const sql = `UPDATE ${TABLE} SET draft = ?, time = CASE WHEN saved THEN time ELSE ? END,
       base = CASE WHEN saved THEN base ELSE coalesce(?, base) END WHERE id = ? AND removed = 0`;
@@ -89,8 +89,8 @@ export class OfflineRows {
   }
 
   /**
-   * The same for a new row. Another form may have begun the same meanwhile: neither takes the other's place. It is one
-   * statement, since the page may be gone before it gets an answer.
+   * Stores a draft as a new row. If another form has begun the same thing meanwhile, both drafts are kept. This is one
+   * statement, because the page may close before it gets an answer.
    *
    * @returns The id of the row.
    */
@@ -106,12 +106,12 @@ export class OfflineRows {
     return insertId!;
   }
 
-  /** What was begun and never saved goes when nobody has written on since then. */
+  /** Deletes drafts that were never saved and not changed since this time. */
   async forgetDrafts(time: number): Promise<void> {
     await this.db.execute(`DELETE FROM ${TABLE} WHERE saved = 0 AND time < ?`, [time]);
   }
 
-  /** What was saved before stays. */
+  /** Deletes the draft of a row. Work that was saved before stays. */
   async discardDraft(id: number): Promise<void> {
     await this.db.executeBatch([
       [`DELETE FROM ${TABLE} WHERE id = ? AND saved = 0`, [id]],
@@ -119,7 +119,7 @@ export class OfflineRows {
     ]);
   }
 
-  /** An update of the application has changed what the work looks like. */
+  /** Stores work that was brought into a new format. */
   async keepConverted(row: OfflineRow, { work, base }: CoreOfflineItem, version: number): Promise<void> {
     // A draft knows its own version.
     const converted = { work: JSON.stringify(work), base: base ? JSON.stringify(base) : null, version };
@@ -127,12 +127,12 @@ export class OfflineRows {
     Object.assign(row, converted);
   }
 
-  /** The site may get this now, whatever the user is making of it meanwhile. */
+  /** Stores what is being sent to the site, so that it is known later, whatever the user changes meanwhile. */
   async keepSent(id: number, sent: object): Promise<void> {
     await this.db.updateRecords(TABLE, { sent: JSON.stringify(sent) }, { id });
   }
 
-  /** In place of those that the user has saved, unless the user is writing on: what is being written was made from these. */
+  /** Replaces the saved files, unless the user is changing the work again: that draft was made from these files. */
   async showFiles(callid: string, files: object[], base: object): Promise<void> {
     const values = { files: JSON.stringify(files), base: JSON.stringify(base) };
     await this.db.updateRecords(TABLE, values, { callid, draft: null });
@@ -145,12 +145,12 @@ export class OfflineRows {
     return !!(await this.db.execute(sql, params)).rowsAffected;
   }
 
-  /** @returns False when the user has changed it or taken it back: then this version must not be sent. */
+  /** @returns False when the user has changed the work or taken it back, so that this version must not be sent. */
   async markAsTried(callid: string): Promise<boolean> {
     return !!(await this.db.execute(`UPDATE ${TABLE} SET tried = 1 WHERE callid = ?`, [callid])).rowsAffected;
   }
 
-  /** The site doesn't have an older version, and won't get it any more. */
+  /** The site doesn't have an older version, and won't take it any more. */
   async forgetFormerCall(id: number, callid: string): Promise<void> {
     await this.db.executeBatch([settled(id, callid)]);
   }
@@ -160,7 +160,7 @@ export class OfflineRows {
     await this.db.executeBatch([taken(id, base), settled(id, callid, answer)]);
   }
 
-  /** The site has this version. What comes after it may be sent now. */
+  /** The site has taken this version. Work that comes after it can be sent now. */
   async markAsTaken({ id, callid }: OfflineRow, answer: string, base?: object): Promise<void> {
     await this.db.executeBatch([
       taken(id, base),
@@ -178,7 +178,10 @@ export class OfflineRows {
     ]);
   }
 
-  /** An older try of this version may still arrive, so it counts as tried. */
+  /**
+   * Stores why the site hasn't taken the work. The version still counts as tried, because an earlier call may arrive
+   * late.
+   */
   async keepProblem(callid: string, problem: object, isRefused: boolean): Promise<void> {
     await this.db.updateRecords(TABLE, { problem: JSON.stringify(problem), refused: isRefused }, { callid });
   }
@@ -192,11 +195,11 @@ export class OfflineRows {
   }
 
   /**
-   * The user takes it back. What may have reached the site stays, out of sight, until it was taken back there too. When
-   * the application ends between the two steps, the next sending does the second.
+   * Takes work back. If the site may have it, the row stays, hidden, until the work was taken back on the site, too. If
+   * the application ends between the two steps, the second is done with the next sending.
    *
-   * @param orphaned The problem of what was to come after it.
-   * @returns False when there is no such row any more.
+   * @param orphaned The problem of work that can't be sent without this.
+   * @returns Whether there was such a row.
    */
   async remove(id: number, orphaned: object): Promise<boolean> {
     const sql = `UPDATE ${TABLE} SET removed = 1, saved = 1, draft = NULL, ${NEXT_VERSION} WHERE id = ?`;
@@ -214,7 +217,7 @@ export class OfflineRows {
     return true;
   }
 
-  /** Nothing is left of a version that won't be sent. */
+  /** Deletes a version that won't be sent any more. */
   async delete(callid: string): Promise<void> {
     await this.db.deleteRecords(TABLE, { callid });
   }
@@ -232,7 +235,7 @@ function changed(
   ];
 }
 
-/** The site has taken the work with its files. Whoever is changing it does so from there. */
+/** The site has taken the work with its files, so further changes start from there. */
 function taken(id: number, base?: object): SQLiteDBStatement {
   const sql = `UPDATE ${TABLE} SET area = NULL, base = coalesce(?, base) WHERE id = ?`;
 

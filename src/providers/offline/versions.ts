@@ -39,7 +39,7 @@ export async function findOriginal(
   return original;
 }
 
-/** What somebody else has written, in the places of the work in place of those of the call. */
+/** Gives the values of others by their paths in the work, and not by the names of the call's parameters. */
 export function placeInWork(
   theirs: Record<string, unknown>,
   params: object,
@@ -50,7 +50,7 @@ export function placeInWork(
   }
   const isWritten = ([path]: [string, unknown]): boolean => path.split('.')[0] in params;
   const entries = Object.entries(theirs);
-  // What doesn't stand in the call, the user has only gone by.
+  // Values that aren't in the call are those that the user only relies on.
   const seen = entries.filter((entry) => !isWritten(entry));
   const written = entries.filter(isWritten);
   const changed = written.reduce((all, [path, value]) => replaceAt(all, path, value), params);
@@ -83,7 +83,7 @@ export function takeFiles(
   return onSite;
 }
 
-/** What the user has added and taken out, applied to what the site has by now. */
+/** Applies what the user has added and removed to the files that the site has now. */
 export function mergeFiles(mine: Files, before: Files = [], onSite: Files): Files {
   const fields = new Set([...mine, ...onSite].map(({ field }) => field ?? ''));
 
@@ -116,7 +116,7 @@ function nameOf({ name, filename = '' }: CoreAttachment): string {
   return name ?? filename;
 }
 
-/** The list that belongs to a field of the form. */
+/** Gives the files of one field of the form. */
 export function listOf(files: Files, field = ''): Files {
   return files.filter((file) => (file.field ?? '') === field);
 }

@@ -44,10 +44,8 @@ export class CoreCourseAttemptClock {
   }
 
   /**
-   * Takes over the end from an answer of the site.
-   *
-   * @param progress `timenow` is the site's time, in milliseconds. It is missing in a stored answer, whose end doesn't
-   * replace a newer one. `endtime` is in seconds.
+   * Takes over the end of the attempt from an answer of the site. `timenow` is the site's time, in milliseconds. It is
+   * missing in a stored answer, whose end doesn't replace a newer one. `endtime` is in seconds.
    */
   updateEnd({ timenow, endtime }: { timenow?: number; endtime: number }): void {
     this.end = timenow ? endtime : this.end || endtime;

@@ -43,7 +43,7 @@ export class CoreCourseAttemptFrame {
   }
 
   /** Resolves when all work so far has ended. */
-  async settled(): Promise<void> {
+  async waitForWork(): Promise<void> {
     await this.lastWork;
   }
 

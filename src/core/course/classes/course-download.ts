@@ -18,7 +18,7 @@ export interface CoreCoursePrefetchData {
   downloadSucceeded: boolean;
 }
 
-/** Keeps the download controls of one course current. Whoever makes it calls `destroy`. */
+/** Updates the download controls of one course. Call `destroy` when they are no longer shown. */
 export class CoreCourseDownload {
   readonly data: CoreCoursePrefetchData = {
     prefetchCourseIcon: 'spinner',
@@ -26,7 +26,7 @@ export class CoreCourseDownload {
     downloadSucceeded: false,
   };
   isDownloading = false;
-  /** Its size is being found out, which may take long, or the user is being asked. */
+  /** The size is being found out, which may take long, or the user is being asked. */
   isPreparing = false;
 
   private readonly siteId = inject(CoreSitesProvider).getCurrentSiteId();
@@ -45,13 +45,13 @@ export class CoreCourseDownload {
   private courseId = 0;
   private destroyed = false;
 
-  /** How many activities are done; nothing while none is downloaded. */
+  /** The progress in activities; nothing while the course isn't being downloaded. */
   get progress() {
     return this.courseHelper.getCourseProgress(this.courseId, this.siteId);
   }
 
-  /** Finds out how the course stands. */
-  async follow(courseId: number): Promise<void> {
+  /** Shows the status of a course, now and whenever it changes. */
+  async showStatusOf(courseId: number): Promise<void> {
     this.courseId = courseId;
     const status = await this.course.getCourseStatus(courseId, this.siteId).catch(() => CoreConstants.NOT_DOWNLOADED);
 
@@ -72,11 +72,11 @@ export class CoreCourseDownload {
         this.domUtils.showErrorModalDefault(error, 'core.courses.errordownload', true);
       }
     } finally {
-      await this.follow(this.courseId);
+      await this.showStatusOf(this.courseId);
     }
   }
 
-  /** The user has asked for the download, and sees so at once. `follow` ends it. */
+  /** Shows that the download is being prepared, until `showStatusOf` is called. */
   prepare(): void {
     this.isPreparing = true;
     this.data.prefetchCourseIcon = 'spinner';

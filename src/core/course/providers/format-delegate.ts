@@ -105,7 +105,7 @@ export class CoreCourseFormatDelegate extends CoreDelegate<CoreCourseFormatHandl
     return this.getComponent('getAllSectionsComponent', injector, course);
   }
 
-  /** Nobody has to do without the activities because of what their format shows. */
+  /** Downloads what the format needs. An error there must not stop the download of the activities. */
   async prefetch(course: CoreCourseRecord, siteId: string): Promise<void> {
     try {
       await this.handlerOf(course)?.prefetch?.(course, siteId);

@@ -117,7 +117,7 @@ test('a screen that is refreshed while a section is downloaded goes on showing t
 
 test('whoever downloads a course sees at once that something happens, and nothing of it after declining', async () => {
   const ofCourse = inServices(services, () => new CoreCourseDownload());
-  await ofCourse.follow(COURSE);
+  await ofCourse.showStatusOf(COURSE);
   const before = { ...ofCourse.data };
   let decline!: () => void;
   vi.spyOn(services.get(CoreCourseHelperProvider), 'confirmAndPrefetchCourse').mockReturnValue(

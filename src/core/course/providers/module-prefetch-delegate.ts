@@ -51,7 +51,7 @@ export interface CoreCourseModulePrefetchHandler extends CoreDelegateHandler {
   ): Promise<void>;
   invalidateContent(moduleId: number, courseId: number, siteId: string): Promise<void>;
   loadContents?(module: CoreCourseModuleRecord, courseId: number, ignoreCache: boolean, siteId: string): Promise<void>;
-  /** What a download would fetch. */
+  /** Gives the size of a download. */
   getDownloadSize?(
     module: CoreCourseModuleRecord,
     courseId: number,
@@ -227,7 +227,7 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
     return this.getModulesDownloadedSize([module], courseId, siteId);
   }
 
-  /** Of modules together. */
+  /** Gives the size that several modules take up on the device, in bytes. */
   async getModulesDownloadedSize(
     modules: CoreCourseModuleRecord[],
     courseId: number,
@@ -239,7 +239,7 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
     );
   }
 
-  /** Of each module that takes up room, by its id. The database is asked once for each type. */
+  /** Gives the size of each module that takes up space, by its id. The database is asked once for each type. */
   async getDownloadedSizes(
     modules: CoreCourseModuleRecord[],
     _courseId: number,
@@ -326,16 +326,16 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
     await Promise.allSettled(modules.map(({ id }) => this.running.get(`${siteId}:${id}`)));
   }
 
-  /** The same for everything that is being downloaded from a site. */
+  /** Ends all downloads from a site. */
   async endAllDownloads(siteId: string): Promise<void> {
     this.deletedAt.set(siteId, performance.now());
     await this.filepool.endPackageDownloads(siteId);
   }
 
   /**
-   * What the download of modules would fetch.
+   * Gives the size of a download of modules.
    *
-   * @param refresh Counts those that are stored already too.
+   * @param refresh Also counts modules that are stored already.
    */
   async getDownloadSize(
     modules: CoreCourseModuleRecord[],
@@ -413,7 +413,7 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
         refresh || (await this.getModuleStatus(module, courseId, siteId)) !== CoreConstants.DOWNLOADED,
       download: (module) =>
         this.prefetchModule(module, courseId, false, siteId).catch(async (error) => {
-          // Who loses the connection may close the application before the others have ended too.
+          // Without a connection the user may close the application before the other downloads have ended.
           if (!this.app.isOnline()) {
             await this.interruptDownloads([module], courseId, siteId);
           }

@@ -169,6 +169,7 @@ describe("whoever doesn't want to wait for the site", () => {
 
 describe('the start page', () => {
   const site = { getPublicConfig: vi.fn(async () => ({})), isLoggedOut: () => false };
+  beforeEach(() => void vi.spyOn(services.get(CoreInitDelegate), 'firstScreen').mockResolvedValue());
 
   it.each([
     ['no session', undefined, 'CoreLoginSitesPage', 0],

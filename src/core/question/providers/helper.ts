@@ -35,15 +35,15 @@ export class CoreQuestionHelperProvider {
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly textUtils = inject(CoreTextUtilsProvider);
   private readonly translate = inject(CoreTranslateProvider);
-  /** What stands in the markup of questions. It may be long, and it is needed with every answer. */
+  /** The parsed markup of questions. It may be long, and is needed for every answer. */
   private readonly parsed = new WeakMap<CoreQuestionRecord, HTMLElement>();
 
-  /** What stands in the fields of a form, or of a part of it such as one question, at this moment. */
+  /** Gives the current values of the fields in a form, or in a part of it such as one question. */
   getAnswersFromForm(form?: Element | null): CoreQuestionAnswers {
     return form ? readFields(form) : {};
   }
 
-  /** What the site has as the answer, in the form in which `prepareAnswers` gives a new one. */
+  /** Gives the answer that the site has, in the form in which `prepareAnswers` gives a new one. */
   getSavedAnswers(question: CoreQuestionRecord): CoreQuestionAnswers {
     return readFields(this.parse(question));
   }
@@ -77,7 +77,7 @@ export class CoreQuestionHelperProvider {
     return field ? { name: field.name, value: field.value } : undefined;
   }
 
-  /** What the names of the question's fields begin with; nothing when it takes no answers any more. */
+  /** Gives the beginning of the names of a question's fields; nothing when the question takes no more answers. */
   getPrefix(question: CoreQuestionRecord): string | undefined {
     const check = findSequenceCheck(this.parse(question));
 
@@ -106,7 +106,7 @@ export class CoreQuestionHelperProvider {
     question.commentHtml = this.domUtils.getContentsOfElement(element, '.comment');
   }
 
-  /** For a component that can't show its question. */
+  /** Called by a component that can't show its question. */
   showComponentError(onAbort: EventEmitter<void>): void {
     this.domUtils.showErrorModal('core.question.errorquestionnotshown', true);
     onAbort.emit();

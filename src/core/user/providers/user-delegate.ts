@@ -133,7 +133,7 @@ export class CoreUserDelegate extends CoreDelegate<CoreUserProfileHandler> {
     }
   }
 
-  /** What was known last will do until the site has another answer. */
+  /** Uses the last known options until the site has answered. */
   private async getCourseOptions(
     courseId: number | undefined,
     siteId: string,

@@ -74,7 +74,7 @@ export class AddonNotesListComponent implements OnInit {
     deletes: ({ noteid }) => noteid,
     isShown: ({ publishstate, userid }) => publishstate === this.type && (!this.userId || userid === this.userId),
     show: (items) => items.forEach(({ work }) => void this.loadPerson(work.userid)),
-    by: this.content,
+    loader: this.content,
     isListed: ({ note }: AddonNotesAnswer) => !!this.content.value?.notes.some(({ id }) => id === note?.id),
     question: 'addon.notes.confirmdelete',
   });

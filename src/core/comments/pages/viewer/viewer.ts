@@ -101,7 +101,7 @@ export class CoreCommentsViewerPage implements OnInit {
     sync: inject(CoreCommentsSyncProvider),
     getSyncId: () => this.offline.syncIdOf(this.area),
     deletes: ({ commentid }) => commentid,
-    by: this.list,
+    loader: this.list,
     isListed: ({ comment }: CoreCommentsAnswer) => this.list.items.some(({ id }) => id === comment?.id),
     question: 'core.comments.confirmdelete',
   });

@@ -90,7 +90,7 @@ export class CoreCourseFormatComponent implements OnChanges, OnDestroy {
   readonly allSectionsId = ALL_SECTIONS_ID;
   readonly stealthModulesSectionId = CoreCourseProvider.STEALTH_MODULES_SECTION_ID;
 
-  /** What the course's format brings in place of the standard display. */
+  /** The component of the course's format, if it replaces the standard display. */
   courseFormatComponent?: CoreCourseComponent;
   singleSectionComponent?: CoreCourseComponent;
   allSectionsComponent?: CoreCourseComponent;
@@ -104,9 +104,9 @@ export class CoreCourseFormatComponent implements OnChanges, OnDestroy {
   progressText = '';
   /** The same in percent. The site doesn't know yet what was marked without a connection. */
   progress?: number;
-  /** What the site's files of what is shown take up. */
+  /** The size of the site's files in the shown sections. */
   selectedSize = '';
-  /** What is stored of what is shown, ready to be read. */
+  /** The size of what is stored of the shown sections, as a text. */
   downloadedSize = '';
   /** Something of what is shown is stored. Texts alone take up nothing that is counted. */
   isStored = false;

@@ -164,13 +164,13 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
     await Promise.all([this.contents.load(), options]);
     this.dataLoaded = true;
     if (this.downloadCourseEnabled) {
-      void this.download.follow(this.course.id);
+      void this.download.showStatusOf(this.course.id);
     }
     void this.checkUpdates();
     if (this.contents.value) {
       void this.courses.visitCourse(this.course, this.siteId).catch(() => undefined);
     }
-    // What had to wait on the device goes out while the user reads.
+    // Work that had to wait is sent while the user reads.
     const result = await this.sync.sync(this.course.id).catch(() => undefined);
     result?.warnings.forEach((warning) => this.domUtils.showErrorModal(warning));
   }
@@ -211,7 +211,7 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
     } catch (error) {
       this.domUtils.showErrorModalDefault(error, 'core.errordownloading', true);
     } finally {
-      void this.download.follow(this.course.id);
+      void this.download.showStatusOf(this.course.id);
       done?.();
     }
   }

@@ -97,7 +97,7 @@ export class CoreCoursesCourseProgressComponent implements OnInit, OnChanges, On
   async ngOnChanges({ course }: SimpleChanges): Promise<void> {
     if (course && course.previousValue?.id !== this.course.id) {
       this.imageFailed = false;
-      void this.download.follow(this.course.id);
+      void this.download.showStatusOf(this.course.id);
       this.name = await this.coursesHelper.getPlainName(this.course);
     }
   }

@@ -153,7 +153,7 @@ export class CoreCoursesCoursePreviewPage implements OnInit, OnDestroy {
   }
 
   async ngOnInit(): Promise<void> {
-    void this.download?.follow(this.course.id);
+    void this.download?.showStatusOf(this.course.id);
     await this.content.load();
     this.dataLoaded ||= !this.isJoining;
   }
@@ -260,7 +260,7 @@ export class CoreCoursesCoursePreviewPage implements OnInit, OnDestroy {
   }
 
   async refreshData(refresher?: { complete(): void }): Promise<void> {
-    void this.download?.follow(this.course.id);
+    void this.download?.showStatusOf(this.course.id);
     await this.content.refresh(refresher);
     this.dataLoaded = true;
   }

@@ -55,6 +55,7 @@ export class CoreLoginInitPage implements OnInit, OnDestroy {
   ngOnDestroy(): void {
     document.getElementById('start')?.remove();
     this.databases.loadEngine();
+    this.init.firstScreenOpened();
   }
 
   async loadPage(): Promise<void> {
@@ -76,7 +77,7 @@ export class CoreLoginInitPage implements OnInit, OnDestroy {
     } catch {
       return this.loadPage();
     }
-    this.checkVersion(site);
+    void this.init.firstScreen().then(() => this.checkVersion(site));
   }
 
   /** Nobody waits for the site's answer. When it asks for a newer application, the session ends as soon as it says so. */

@@ -19,8 +19,8 @@ import { CoreUserProvider } from '../../providers/user';
 import { CoreUserPictureComponent } from './user-picture';
 
 /**
- * What the avatar reads of a record. Besides users there are records that speak of one: a post, a comment or a grade has
- * an id of its own, and the user's in `userid`.
+ * The fields that the avatar reads. The record may be a user, or be about a user: a post, a comment or a grade has an
+ * id of its own, and the user's id in `userid`.
  */
 export interface CoreUserAvatarRecord {
   id?: number | string;

@@ -4,7 +4,7 @@ import { Component, Input, type OnChanges, type SimpleChanges, ViewEncapsulation
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 
-/** What an avatar shows. */
+/** The picture inside an avatar. */
 @Component({
   selector: 'core-user-picture',
   imports: [CoreDirectivesModule, CorePipesModule, NgTemplateOutlet],

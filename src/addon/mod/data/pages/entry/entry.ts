@@ -13,7 +13,7 @@ import { CoreCommentsProvider } from '@core/comments/providers/comments';
 import { CoreCourseProvider } from '@core/course/providers/course';
 import type { CoreCourseModuleRecord } from '@core/course/server';
 import { CoreRatingComponentsModule } from '.@core/rating/components/components.module';
-import { withTaken } from '@core/rating/place';
+import { addTakenRatings } from '@core/rating/place';
 import { CoreRatingOfflineProvider } from '@core/rating/providers/offline';
 import type { CoreRatingInfoRecord } from '@core/rating/server';
 import { CoreDirectivesModule } from '.@directives/directives.module';
@@ -217,7 +217,7 @@ export class AddonModDataEntryPage implements OnInit {
     return {
       ...answer,
       entry,
-      ratingInfo: isFound ? withTaken(found.ratinginfo, ratings) : undefined,
+      ratingInfo: isFound ? addTakenRatings(found.ratinginfo, ratings) : undefined,
       canApprove: isFound && found.canapprove,
       previousEntry: (isFound && found.previousid) || joined[place - 1]?.id,
       nextEntry: isFound ? found.nextid : (joined[place + 1]?.id ?? first),

@@ -6,7 +6,7 @@ import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreSplitViewComponent } from '@components/split-view/split-view';
-import { withTaken } from '@core/rating/place';
+import { addTakenRatings } from '@core/rating/place';
 import { CoreRatingOfflineProvider } from '@core/rating/providers/offline';
 import type { CoreRatingInfoRecord } from '@core/rating/server';
 import { CoreDirectivesModule } from '.@directives/directives.module';
@@ -186,7 +186,7 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
         posts: [...posts, ...added.map((item): AddonModForumPostRecord => item.answer)]
           .filter(({ id }) => !changed.has(id))
           .map((post) => newest.get(post.id) ?? post),
-        ratinginfo: withTaken(answer.ratinginfo, ratings),
+        ratinginfo: addTakenRatings(answer.ratinginfo, ratings),
         hasRatings: ratings.some(({ work, isTaken }) => !isTaken && work.itemsetid === this.discussionId),
         items: items.filter(({ isTaken }) => !isTaken),
       };

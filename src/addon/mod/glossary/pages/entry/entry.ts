@@ -8,7 +8,7 @@ import { CoreComponentsModule } from '.@components/components.module';
 import { CoreCommentsComponentsModule } from '.@core/comments/components/components.module';
 import { CoreCommentsProvider } from '@core/comments/providers/comments';
 import { CoreRatingComponentsModule } from '.@core/rating/components/components.module';
-import { withTaken } from '@core/rating/place';
+import { addTakenRatings } from '@core/rating/place';
 import { CoreRatingOfflineProvider } from '@core/rating/providers/offline';
 import type { CoreRatingInfoRecord } from '@core/rating/server';
 import { CoreTagComponentsModule } from '.@core/tag/components/components.module';
@@ -70,7 +70,7 @@ export class AddonModGlossaryEntryPage implements OnInit {
       const instanceid = answer.glossary?.coursemodule ?? 0;
       const ratings = await getItems(this.ratings, this.ratings.syncIdOf({ contextlevel: 'module', instanceid }));
 
-      return { ...answer, ratinginfo: withTaken(answer.ratinginfo, ratings) };
+      return { ...answer, ratinginfo: addTakenRatings(answer.ratinginfo, ratings) };
     },
     invalidate: (siteId) => this.glossaries.invalidateEntry(this.entryId, siteId),
     errorMessage: 'addon.mod_glossary.errorloadingentry',

@@ -525,7 +525,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
   }
 
   private async saveDraft(): Promise<boolean> {
-    await this.frame.settled();
+    await this.frame.waitForWork();
     const { sitting } = this;
     if (!sitting?.hasUnsent || this.forceLeave || this.phase === 'waiting' || this.needsPassword) {
       return true;
