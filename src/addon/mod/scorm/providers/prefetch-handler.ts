@@ -3,6 +3,7 @@ import { Injectable, inject } from '@angular/core';
 import type { CoreCourseDownloadOptions } from '@core/course/classes/module-prefetch-handler';
 import { CoreCoursePackagePrefetchHandler } from '@core/course/classes/package-prefetch-handler';
 import type { CoreCourseModuleRecord } from '@core/course/server';
+import { CorePackagesProvider } from '@providers/packages/packages';
 
 import { AddonModScormProvider } from './scorm';
 
@@ -13,7 +14,13 @@ export class AddonModScormPrefetchHandler extends CoreCoursePackagePrefetchHandl
   readonly modName = 'scorm';
   readonly component = AddonModScormProvider.COMPONENT;
 
+  private readonly players = inject(CorePackagesProvider);
   private readonly scorms = inject(AddonModScormProvider);
+
+  /** Nobody needs a package that can't be played. */
+  override isEnabled(): boolean {
+    return this.players.runsStored;
+  }
 
   override async invalidateContent(moduleId: number, _courseId: number, siteId: string): Promise<void> {
     await this.scorms.invalidateAllScormData(moduleId, undefined, siteId);

@@ -108,6 +108,13 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
   forumId = this.params.forumId;
   postId = this.params.postId || undefined;
   discussion?: AddonModForumDiscussionRecord = this.params.discussion;
+  /** The first post as the list has it: it can be read while the others are loaded. */
+  protected readonly listed?: AddonModForumShownPost = this.discussion && {
+    ...this.discussion,
+    canreply: false,
+    canedit: false,
+    candelete: false,
+  };
   readonly discussionId: number = this.discussion?.discussion ?? this.params.discussionId ?? 0;
   trackPosts = !!this.params.trackPosts;
 

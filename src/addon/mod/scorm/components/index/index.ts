@@ -10,6 +10,7 @@ import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreLoader } from '@providers/loader/loader';
 import type { CoreOfflineItem } from '@providers/offline/item';
+import { CorePackagesProvider } from '@providers/packages/packages';
 
 import { type AddonModScormScoRecord, makeToc } from '../../classes/contents';
 import { type AddonModScormDescription, AddonModScormHelperProvider } from '../../providers/helper';
@@ -71,6 +72,7 @@ export class AddonModScormIndexComponent extends CoreCourseActivityIndexBaseComp
   protected override readonly sync = inject(AddonModScormSyncProvider);
   private readonly helper = inject(AddonModScormHelperProvider);
   private readonly offline = inject(AddonModScormOfflineProvider);
+  private readonly packages = inject(CorePackagesProvider);
   private readonly scorms = inject(AddonModScormProvider);
   /** It opens by itself once, and the learner finds the screen when coming back. */
   private wasShown = false;
@@ -242,7 +244,9 @@ export class AddonModScormIndexComponent extends CoreCourseActivityIndexBaseComp
       ? 'addon.mod_scorm.errorversion'
       : !organizations.length || !scoes.some(({ launch }) => launch)
         ? 'addon.mod_scorm.errorinvalidpackage'
-        : '';
+        : this.packages.runsStored
+          ? ''
+          : 'addon.mod_scorm.errornotplayedhere';
     if (organizations.length) {
       this.loadOrganization();
     }
