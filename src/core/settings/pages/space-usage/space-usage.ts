@@ -48,7 +48,7 @@ type SiteRow = CoreStoredSiteRecord & Partial<CoreSiteStorageUsage>;
   templateUrl: 'space-usage.html',
   styles: `
     /* The numbers stand in one column, and among large letters below the names. */
-    ion-label {
+    ion-label.core-settings-usage {
       display: flex;
       flex-wrap: wrap;
       align-items: center;
