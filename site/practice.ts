@@ -18,17 +18,20 @@ import type {
 export interface PracticeContext {
   site: PracticeSite;
   world: PracticeWorld;
-  /** Whoever calls. Functions that need no account get nobody. */
+  /** The user who has made the call. Functions that need no account get nobody. */
   user: PracticeUser;
-  /** With which they call. */
+  /** The token of the call. */
   token?: string;
-  /** Nothing in the call replaces what somebody else has changed since the caller began (`Practice.current`). */
+  /**
+   * It has been checked that the call replaces nothing that somebody else has changed since the caller began: see
+   * `Practice.current`.
+   */
   isCompared?: boolean;
 }
 
-/** Refuses a call, as a site refuses what is wrong or not allowed. */
+/** Thrown to refuse a call that is wrong or not allowed. */
 export class PracticeError extends Error {
-  /** @param isFinal The very same call won't be taken later either. */
+  /** @param isFinal The site won't take the same call later either. */
   constructor(
     readonly errorcode: string,
     message: string,
@@ -50,17 +53,17 @@ type Functions = {
   ) => ServerFunctions[N]['answer'] | Promise<ServerFunctions[N]['answer']>;
 };
 
-/** Whether somebody who is in the course has it there. */
+/** Whether a user of the course has this option there. */
 export type PracticeOption = (course: PracticeCourse, context: PracticeContext) => boolean;
 
 /** What a feature adds to the practice site, from the `practice.ts` in its folder. */
 export interface Practice {
   functions?: Functions;
   /**
-   * What the parameters of a function that changes something would be by now if it changed nothing. With it, nobody
-   * overwrites what others have written meanwhile. What callers go by stands there too, such as the version of a text that
-   * is graded, and in `files` what lies there now, by the places of the areas that would replace it. Areas of files that
-   * the caller has left alone are left out then.
+   * For a function that changes something: gives the parameters that would leave everything as it is now. With them the
+   * site finds out whether somebody else has changed the same. They also hold what callers rely on, such as the version
+   * of a text that is graded. `files` has the files that are there now, by the names of the parameters whose areas
+   * would replace them. Areas that the caller hasn't changed are then ignored.
    */
   current?: {
     [N in keyof ServerFunctions]?: (
@@ -74,7 +77,7 @@ export interface Practice {
   laterFunctions?: (keyof ServerFunctions)[];
   /** Who may do what in a course, by names such as "forum:reply". Administrators may do everything. */
   rights?: Record<string, PracticeRole[]>;
-  /** What the user finds in a course, by the names of its navigation options. */
+  /** Which parts of a course the user can open, by the names of its navigation options. */
   navigationOptions?: Record<string, PracticeOption>;
   /** What the user may do for others in a course, by the names of its administration options. */
   administrationOptions?: Record<string, PracticeOption>;
@@ -96,14 +99,14 @@ export function definePractice(practice: Practice): Practice {
   return practice;
 }
 
-/** An activity, and where it stands. */
+/** An activity with its course and section. */
 export interface PracticePlace {
   course: PracticeCourse;
   section: PracticeSection;
   module: PracticeModule;
 }
 
-/** What the user is in the course at this moment; nothing for those who are not in it. */
+/** Gives the role of the user in the course at this moment; nothing for users who aren't in it. */
 function roleIn(course: PracticeCourse, { world, user }: PracticeContext): PracticeRole | undefined {
   const enrolment = course.participants.get(user.id);
   const isActive =
@@ -129,7 +132,7 @@ export function may(
   return !!context.user.isAdmin || roles.includes(roleIn(course, context)!);
 }
 
-/** The course, for those who may be in it. */
+/** Gives a course, or throws an error when the user may not be in it. */
 export function enterCourse(courseId: number, context: PracticeContext): PracticeCourse {
   const { world, user } = context;
   const course = world.getCourse(Number(courseId));
@@ -145,9 +148,9 @@ export function enterCourse(courseId: number, context: PracticeContext): Practic
 }
 
 /**
- * An activity by the id of its course module, for those who may open it.
+ * Gives an activity by the id of its course module, or throws an error when the user may not open it.
  *
- * @param right What else the user needs the right to do there.
+ * @param right Another right that the user needs there.
  */
 export function enterModule(cmid: number, context: PracticeContext, right?: string): PracticePlace {
   const place = context.world.getModule(Number(cmid));
@@ -168,7 +171,7 @@ export function enterModule(cmid: number, context: PracticeContext, right?: stri
   return place;
 }
 
-/** The same by the id that the activity has among those of its type. */
+/** Gives an activity by its id among those of its type, or throws an error. */
 export function enterInstance(
   modname: string,
   instance: number,
@@ -180,7 +183,7 @@ export function enterInstance(
   return enterModule(module?.id ?? 0, context, right);
 }
 
-/** Whether the user may know of an activity where lists name it. */
+/** Whether lists may name the activity to the user. */
 export function mayOpen(cmid: number, context: PracticeContext): boolean {
   try {
     return !!enterModule(cmid, context);
@@ -189,7 +192,7 @@ export function mayOpen(cmid: number, context: PracticeContext): boolean {
   }
 }
 
-/** The groups that the user may choose in an activity. Nobody chooses where there are no groups. */
+/** Gives the groups that the user may choose in an activity; none where there are no groups. */
 export function groupsOf(place: PracticePlace, context: PracticeContext): PracticeGroup[] {
   const { course, module } = place;
   const seesAll = module.groupmode === 2 || may('core:allgroups', place, context);
@@ -197,7 +200,10 @@ export function groupsOf(place: PracticePlace, context: PracticeContext): Practi
   return module.groupmode ? course.groups.filter(({ members }) => seesAll || members.has(context.user.id)) : [];
 }
 
-/** Whether what another user has done in an activity may be shown: separate groups see only their own. */
+/**
+ * Whether the user may see what another user has done in an activity. With separate groups that is only so within a
+ * group.
+ */
 export function maySee(userId: number, place: PracticePlace, context: PracticeContext): boolean {
   return (
     place.module.groupmode !== 1 ||

@@ -35,7 +35,10 @@ export type PracticeFault =
 export interface PracticeOptions {
   port?: number;
   host?: string;
-  /** Whose own content the site has, beside the school that every test finds: folders of features, below `src`. */
+  /**
+   * The folders of the features whose content the site has, below `src`. The school that every test finds is always
+   * there.
+   */
   content?: string[] | 'all';
   /** The site is of an older version, and can't do what has come since. */
   older?: boolean;
@@ -177,9 +180,9 @@ export class PracticeSite {
   }
 
   /**
-   * Keeps the answers of a function back, and so lets a test look at what a user sees meanwhile.
+   * Holds the answers of a function back, so that a test can look at what a user sees meanwhile.
    *
-   * @returns Lets them go.
+   * @returns A function that lets them go.
    */
   hold(name: string): () => void {
     let release!: () => void;
@@ -191,7 +194,7 @@ export class PracticeSite {
     };
   }
 
-  /** Lets another user do something meanwhile, as their own client would. */
+  /** Calls a function as another user, who does something at the same time. */
   async callAs<N extends keyof ServerFunctions>(
     username: string,
     name: N,

@@ -1,6 +1,6 @@
 import type { PracticeCourseCompletion } from './completion';
 
-/** What a practice site knows. Features add fields and content of their own from their `practice.ts`. */
+/** Everything that a practice site holds. Features add fields and content from their `practice.ts`. */
 export interface PracticeUser {
   id: number;
   username: string;
@@ -193,7 +193,7 @@ export class PracticeWorld {
   maxUploadSize = 20971520;
 
   private readonly completions = new Map<string, PracticeCompletion>();
-  /** Numbers that stand in the code are smaller. */
+  /** Ids that are written in the code are smaller. */
   private lastId = 100000;
   private passed = 0;
 
@@ -212,12 +212,12 @@ export class PracticeWorld {
     return Date.now() + this.passed * 1000;
   }
 
-  /** Lets time pass on the site, so that a test needn't wait for a deadline. */
+  /** Moves the site's clock forward, so that a test needn't wait for a deadline. */
   pass(seconds: number): void {
     this.passed += seconds;
   }
 
-  /** A time so many days after the start of the site, or before it. */
+  /** Gives a time this many days after the start of the site, or before it. */
   inDays(days: number): number {
     return this.now + Math.round(days * DAY);
   }

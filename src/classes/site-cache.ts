@@ -145,17 +145,17 @@ export class CoreSiteCache {
   }
 
   invalidateAll(): Promise<void> {
-    return this.expire(() => true);
+    return this.markStale(() => true);
   }
 
   /** @param key The `cacheKey` of the requests. */
   invalidateKey(key: string): Promise<void> {
-    return this.expire(({ cacheKey }) => cacheKey === key, 'key = ?', [key]);
+    return this.markStale(({ cacheKey }) => cacheKey === key, 'key = ?', [key]);
   }
 
   /** @param prefix What the `cacheKey` of the requests begins with. */
   invalidateKeysStartingWith(prefix: string): Promise<void> {
-    return this.expire(({ cacheKey }) => !!cacheKey?.startsWith(prefix), 'substr(key, 1, length(?)) = ?', [
+    return this.markStale(({ cacheKey }) => !!cacheKey?.startsWith(prefix), 'substr(key, 1, length(?)) = ?', [
       prefix,
       prefix,
     ]);
@@ -235,7 +235,7 @@ export class CoreSiteCache {
     return this.db.getRecordsSelect<Row>(WS_CACHE_TABLE.name, 'id > ? AND id < ?', [`${name}:`, `${name};`], '', field);
   }
 
-  private async expire(
+  private async markStale(
     isMeant: (preSets: CoreSiteWSPreSets) => boolean,
     where = '',
     whereParams: unknown[] = [],

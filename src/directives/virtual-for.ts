@@ -63,7 +63,7 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
   private readonly anchor = this.container.element.nativeElement as Comment;
   private readonly above = document.createElement('div');
   private readonly below = document.createElement('div');
-  private readonly resizes = new ResizeObserver(() => this.settle());
+  private readonly resizes = new ResizeObserver(() => this.updateLayout());
   private readonly onScroll = (): void => this.update();
   /** By what tells the entries apart. */
   private readonly heights = new Map<unknown, number>();
@@ -107,7 +107,7 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
     }
     if (!this.watching && this.anchor.isConnected) {
       this.watching = true;
-      this.zone.runOutsideAngular(() => void this.watch());
+      this.zone.runOutsideAngular(() => void this.watchScroller());
     }
   }
 
@@ -157,7 +157,7 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
     return Object.is(this.coreVirtualForBy(one), this.coreVirtualForBy(other));
   }
 
-  private async watch(): Promise<void> {
+  private async watchScroller(): Promise<void> {
     const scroller = await findScroller(this.anchor.parentElement!);
     if (this.anchor.isConnected) {
       this.scroller = scroller;
@@ -176,7 +176,7 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
   }
 
   /** Rows have got their real heights after they were built, or others in a narrower window. */
-  private settle(): void {
+  private updateLayout(): void {
     if (this.scroller!.clientHeight) {
       const { wanted } = this;
       this.wanted = undefined;

@@ -91,7 +91,7 @@ export class CoreLocalNotificationsProvider {
     // A device has its plugins some time after the application.
     void inject(Platform)
       .ready()
-      .then(() => this.follow(zone));
+      .then(() => this.listenToPlugin(zone));
   }
 
   /** Whether notifications can be scheduled here. */
@@ -211,7 +211,7 @@ export class CoreLocalNotificationsProvider {
     await this.db.execute(`UPDATE OR REPLACE ${COMPONENTS_TABLE.name} SET id = ? WHERE id = ?`, [newName, oldName]);
   }
 
-  private follow(zone: NgZone): void {
+  private listenToPlugin(zone: NgZone): void {
     if (!this.isAvailable()) {
       return;
     }
@@ -222,7 +222,7 @@ export class CoreLocalNotificationsProvider {
     this.plugin
       .on('click')
       .pipe(intoZone(zone))
-      .subscribe((notification) => void this.tapped(notification));
+      .subscribe((notification) => void this.handleTap(notification));
     if (this.app.isMobile()) {
       void this.plugin.fireQueuedEvents();
     }
@@ -273,7 +273,7 @@ export class CoreLocalNotificationsProvider {
       .catch((error) => this.logger.warn('It could not be noted that a notification was shown', error));
   }
 
-  private async tapped(notification: any): Promise<void> {
+  private async handleTap(notification: any): Promise<void> {
     const code = Math.floor(notification.id / MAX_IDS) % MAX_COMPONENTS;
     const components = await this.db.getAllRecords<{ id: string; code: number }>(COMPONENTS_TABLE.name);
     const component = components.find((candidate) => candidate.code % MAX_COMPONENTS === code)?.id;

@@ -80,14 +80,16 @@ export class CorePluginFileDelegate extends CoreDelegate<CorePluginFileHandler> 
 
   /** Tells the owner that a file was stored. An error there doesn't count as a failed download. */
   async fileDownloaded(fileUrl: string, getFile: () => Promise<FileEntry>, siteId: string): Promise<void> {
-    await this.tell(fileUrl, siteId, async (handler) => handler.fileDownloaded?.(fileUrl, await getFile(), siteId));
+    await this.callHandler(fileUrl, siteId, async (handler) =>
+      handler.fileDownloaded?.(fileUrl, await getFile(), siteId),
+    );
   }
 
   async fileDeleted(fileUrl: string, siteId: string): Promise<void> {
-    await this.tell(fileUrl, siteId, (handler) => handler.fileDeleted?.(fileUrl, siteId));
+    await this.callHandler(fileUrl, siteId, (handler) => handler.fileDeleted?.(fileUrl, siteId));
   }
 
-  private async tell(
+  private async callHandler(
     fileurl: string,
     siteId: string,
     work: (handler: CorePluginFileHandler) => Promise<void> | undefined,

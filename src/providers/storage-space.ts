@@ -24,11 +24,11 @@ export class CoreStorageSpaceProvider {
     this.sinceLook += size;
     if (this.sinceLook >= LOOK_EVERY) {
       this.sinceLook = 0;
-      void this.look();
+      void this.checkSpace();
     }
   }
 
-  private async look(): Promise<void> {
+  private async checkSpace(): Promise<void> {
     if (!isDevice()) {
       // Browsers decide by themselves or ask the user; once they have agreed, they don't ask again.
       await globalThis.navigator?.storage?.persist?.().catch(() => false);

@@ -1,8 +1,8 @@
 import { type JSHandle, type Page, expect } from '@playwright/test';
 
 /**
- * A service of the application that runs in the page, for what no user can do. The optimised build has no class names,
- * so the service is found by a method that only it has.
+ * Gives a service of the application that runs in the page, for what no user can do. The optimised build has no class
+ * names, so the service is found by a method that only it has.
  */
 export function findService(page: Page, method: string): Promise<JSHandle> {
   return page.evaluateHandle(async (name) => {
@@ -14,7 +14,7 @@ export function findService(page: Page, method: string): Promise<JSHandle> {
   }, method);
 }
 
-/** From the dashboard, also after a reload. */
+/** Opens a course from the dashboard, also after a reload. */
 export async function tapCourse(page: Page, name: string): Promise<void> {
   await page.getByRole('article').filter({ hasText: name }).getByRole('button', { name, exact: true }).first().click();
 }
@@ -26,7 +26,7 @@ export async function expectKept(page: Page): Promise<void> {
     .toBe(true);
 }
 
-/** Waits until the device has it by itself, whatever ends the application then. Nothing asks for it to be written. */
+/** Waits until the device has stored a text, without doing anything that would store it. */
 export async function expectStored(page: Page, text: string): Promise<void> {
   const sites = await findService(page, 'getSiteDb');
   await expect
@@ -36,7 +36,7 @@ export async function expectStored(page: Page, text: string): Promise<void> {
     .toContain(text);
 }
 
-/** Waits until the device has the site's answer, which some screens read behind what they show. */
+/** Waits until the device has stored an answer of the site, which some screens read in the background. */
 export async function expectRead(page: Page, name: string): Promise<void> {
   const sites = await findService(page, 'getSiteDb');
   await expect
@@ -49,7 +49,7 @@ export async function expectRead(page: Page, name: string): Promise<void> {
     .toBeGreaterThan(0);
 }
 
-/** Tells how long the page's own thread has worked so far, in seconds: a busy machine doesn't draw that out. */
+/** Measures how long the page's own thread has worked, in seconds. A busy machine doesn't change that. */
 export async function watchWork(page: Page): Promise<() => Promise<number>> {
   const session = await page.context().newCDPSession(page);
   await session.send('Performance.enable', { timeDomain: 'threadTicks' });

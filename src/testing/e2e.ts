@@ -12,19 +12,19 @@ import { MAIN_MENU, TestBrowser, signInByHand } from './sessions';
 interface EndToEnd {
   /** Whose own content the practice site has (`PracticeOptions.content`): that of the feature which the test belongs to. */
   content: string[] | 'all';
-  /** A practice site of the test's own. */
+  /** A practice site for this test alone. */
   site: PracticeSite;
   /** The test begins in a browser that has never opened the application, for what it installs and stores there. */
   freshBrowser: boolean;
-  /** The page for the application. One of the next four opens it. */
+  /** The page for the application. One of the next four functions opens it. */
   app: Page;
-  /** Opens the application as somebody finds it who has just installed it. */
+  /** Opens the application as it is after the installation. */
   openNew(): Promise<void>;
-  /** The same, and adds an account as a user does, for tests of the login itself. */
+  /** Does the same, and then signs in by hand, for tests of the login itself. */
   signInByHand(username?: string): Promise<void>;
   /** Opens the application with an account of that user in it, and waits for the main menu. */
   signIn(username?: string): Promise<void>;
-  /** The same, and opens one of the user's courses. */
+  /** Does the same, and then opens one of the user's courses. */
   openCourse(name: string, username?: string): Promise<void>;
   /** Opens an entry of the main menu, which stands behind "More" when the bar has no room for it. */
   openFromMenu(name: string): Promise<void>;

@@ -19,14 +19,14 @@ import { MemoryDatabases } from './memory-databases';
 import { MemoryFiles } from './memory-files';
 import { MemorySecrets, createServices, useKeysAsTexts } from './services';
 
-/** Whoever holds a device at this moment. */
+/** A user with a device. */
 export interface OfflineWalker {
   services: Injector;
   /** The device's number, from 0. */
   device: number;
   username: string;
   siteId: string;
-  /** From 0 to below 1, the same ones for the same seed. */
+  /** Gives a number from 0 to below 1. With the same seed the numbers are the same. */
   random(): number;
   pick<T>(list: readonly T[]): T;
 }
@@ -36,10 +36,10 @@ export interface OfflineWalk {
   /** Their accounts are on each of the devices. */
   users: string[];
   devices?: number;
-  /** OFFLINE_STEPS takes another number of them, and OFFLINE_SEED another way. */
+  /** How many steps to take. `OFFLINE_STEPS` replaces this number, and `OFFLINE_SEED` chooses another walk. */
   steps: number;
   features: CoreFeature[];
-  /** Something that a user does. It is not waited for, and may be the application's last step. */
+  /** Does something that a user can do. The walk doesn't wait for it, and may end the application meanwhile. */
   act(walker: OfflineWalker): Promise<unknown>;
 }
 
@@ -54,10 +54,11 @@ const FAULTS = ['before', 'after', 'late', 'other', 'error', 'closed'] as const;
 
 /**
  * Lets several people use a feature's offline work on several devices while everything goes wrong that can: connections
- * break before, during and after a call, answers get lost, calls arrive late, applications end anywhere and start again,
- * accounts change. At the end all are online. The feature's test then compares the site with what the users wanted last.
+ * break before, during and after a call, answers get lost, calls arrive late, applications end at any moment and start
+ * again, and accounts change. At the end all devices are online, and the test of the feature compares the site with
+ * what the users wanted last.
  *
- * @returns What is left on the devices: work that the site has refused, and what was to come after it.
+ * @returns What is left on the devices: work that the site has refused, and work that had to come after it.
  */
 export async function walkOffline(walk: OfflineWalk): Promise<CoreOfflineItem[]> {
   const { OFFLINE_SEED = 1, OFFLINE_STEPS = walk.steps } = process.env;

@@ -98,7 +98,7 @@ export class CoreFileComponent implements OnChanges, OnDestroy, OnInit {
       this.fileIcon = this.mimetypeUtils.getIconForFile(this.fileName, this.file?.mimetype);
       this.fileSize = this.file?.filesize;
       this.timemodified = this.file?.timemodified && this.file.timemodified * 1000;
-      this.follow();
+      this.showState();
     }
   }
 
@@ -167,7 +167,7 @@ export class CoreFileComponent implements OnChanges, OnDestroy, OnInit {
     );
   }
 
-  private follow(): void {
+  private showState(): void {
     const generation = ++this.generation;
     this.observer?.off();
     this.observer = undefined;

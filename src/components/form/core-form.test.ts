@@ -288,7 +288,7 @@ test('only what the user writes counts as written, and nobody argues with their 
   const type = async (form: CoreForm<Plan>, title: string): Promise<void> => {
     form.value.title = title;
     form.noticeChanges();
-    await vi.waitFor(() => expect(form['isKept']).toBe(true));
+    await vi.waitFor(() => expect(form['isDraftStored']).toBe(true));
   };
   world.plan = { title: 'Choir', room: 'A' };
 

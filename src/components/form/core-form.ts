@@ -20,9 +20,9 @@ import { toPlainText } from '@providers/utils/html';
 import { type CoreFormContent, CoreFormRecord, type CoreFormStart, flatten } from './form-record';
 
 /** How long after a key the form stores what was typed, in milliseconds. */
-const LAG = 150;
+const DRAFT_DELAY = 150;
 /** How long the form waits before it tries again to store what the device could not keep, in milliseconds. */
-const NEXT_TRY = 2000;
+const RETRY_DELAY = 2000;
 
 export interface CoreFormOptions<Work extends object, Answer = any> extends Partial<CoreFormStart<Work>> {
   offline: { inForm(first: Work, about?: unknown, siteId?: string): CoreOfflineFormAccess<any> };
@@ -121,7 +121,7 @@ export class CoreForm<Work extends object, Answer = any> {
   /** The whole content of the form when `noticeChanges` last looked at it. */
   private noticedContent = '';
   /** `noticedContent` is stored on the device, or needn't be. */
-  private isKept = true;
+  private isDraftStored = true;
   /** The messages for single fields, and the value of the form when they came. */
   private problemFields?: { fields: Record<string, string>; value: Work };
   private timer?: ReturnType<typeof setTimeout>;
@@ -131,15 +131,15 @@ export class CoreForm<Work extends object, Answer = any> {
     if (options.value) {
       this.fill({ work: options.value, files: flatten(options.files) });
     }
-    const keep = (): void => {
+    const storeAndHold = (): void => {
       // Change detection may not have run since the last letter was typed.
       this.noticeChanges();
-      void this.keepOnDevice();
+      void this.storeDraft();
       this.holdItem();
     };
-    const ask = (event: Event): void => {
-      keep();
-      if (!this.isKept) {
+    const warnOfLoss = (event: Event): void => {
+      storeAndHold();
+      if (!this.isDraftStored) {
         event.preventDefault();
       }
     };
@@ -149,28 +149,30 @@ export class CoreForm<Work extends object, Answer = any> {
       () => {
         // The page may show an item as waiting that has been sent or refused meanwhile.
         if (this.record?.item?.isSaved) {
-          void this.showOutcome();
+          void this.showResult();
         }
       },
       this.siteId,
     );
     const { forms } = inject(CoreOfflineStore);
-    const shows = (siteId: string, localId: number): boolean =>
+    const showsItem = (siteId: string, localId: number): boolean =>
       siteId === this.siteId && localId === this.record?.localId && this.is('editing') && this.isSeen;
-    forms.add(shows);
-    const changes = this.visibility?.changes.subscribe((isShown) => (isShown ? void this.returnToPage() : keep()));
+    forms.add(showsItem);
+    const changes = this.visibility?.changes.subscribe((isShown) =>
+      isShown ? void this.returnToPage() : storeAndHold(),
+    );
     this.visibility?.guards.add(guard);
     this.zone.runOutsideAngular(() => {
       // A phone may end an application in the background without telling it.
-      document.addEventListener('visibilitychange', keep);
-      addEventListener('beforeunload', ask);
+      document.addEventListener('visibilitychange', storeAndHold);
+      addEventListener('beforeunload', warnOfLoss);
     });
     inject(DestroyRef).onDestroy(() => {
-      document.removeEventListener('visibilitychange', keep);
-      removeEventListener('beforeunload', ask);
+      document.removeEventListener('visibilitychange', storeAndHold);
+      removeEventListener('beforeunload', warnOfLoss);
       changes?.unsubscribe();
       queueChanges.off();
-      forms.delete(shows);
+      forms.delete(showsItem);
       this.visibility?.guards.delete(guard);
       void this.leaveRecord();
       this.phase = 'gone';
@@ -301,9 +303,9 @@ export class CoreForm<Work extends object, Answer = any> {
     if (now !== this.noticedContent) {
       this.forgetMendedFields();
       this.noticedContent = now;
-      this.isKept = false;
+      this.isDraftStored = false;
       this.holdItem();
-      this.keepSoon(LAG);
+      this.storeDraftSoon(DRAFT_DELAY);
     }
   }
 
@@ -328,7 +330,7 @@ export class CoreForm<Work extends object, Answer = any> {
     this.enter('storing');
     this.stopTimer();
     // Saving stores the whole content, so no draft has to be written any more.
-    this.isKept = true;
+    this.isDraftStored = true;
     const record = this.record!;
     try {
       const item = await record.save(this.content);
@@ -385,7 +387,7 @@ export class CoreForm<Work extends object, Answer = any> {
   /** Gives up the changes that were never saved. */
   async discard(): Promise<void> {
     this.stopTimer();
-    this.isKept = true;
+    this.isDraftStored = true;
     this.showAsSaved(await this.record!.discard());
     this.problem = this.record!.item?.problem;
     this.holdItem();
@@ -396,7 +398,7 @@ export class CoreForm<Work extends object, Answer = any> {
     try {
       await this.confirmRemoval();
       this.enter('left');
-      this.isKept = true;
+      this.isDraftStored = true;
       if (!(await this.queue.remove(this.record!.item!))) {
         this.domUtils.showErrorModal('core.offline.sentmeanwhile', true);
       }
@@ -426,7 +428,7 @@ export class CoreForm<Work extends object, Answer = any> {
     // The stored draft may still be on its way, and the user may have typed already.
     await this.beginning?.catch(() => undefined);
     // A form in a hidden tab doesn't ask, because the user can't see what the question is about. It keeps its draft.
-    const isSeen = this.visibility?.isShown !== false || !this.isKept;
+    const isSeen = this.visibility?.isShown !== false || !this.isDraftStored;
     if (this.options.asksBeforeLeaving && this.isChanged && !this.isSaving && isSeen) {
       try {
         await this.domUtils.showConfirm(this.translate.instant('core.confirmcanceledit'));
@@ -534,7 +536,7 @@ export class CoreForm<Work extends object, Answer = any> {
       this.showAsSaved({ work: this.value, files: record.savedContent.files });
     }
     this.enter('editing');
-    await this.showOutcome();
+    await this.showResult();
   }
 
   /** Shows why the work could not be saved. The form still holds all of it. */
@@ -552,8 +554,8 @@ export class CoreForm<Work extends object, Answer = any> {
     } else {
       const { fields, theirs } = (error as CoreWSError | undefined)?.details ?? {};
       this.showProblem({ message: this.domUtils.getErrorMessage(error) ?? undefined, fields, theirs });
-      this.isKept = false;
-      this.keepSoon(NEXT_TRY);
+      this.isDraftStored = false;
+      this.storeDraftSoon(RETRY_DELAY);
     }
     this.enter('editing');
     this.refusals++;
@@ -578,14 +580,14 @@ export class CoreForm<Work extends object, Answer = any> {
    *
    * @returns The error, when the device couldn't keep everything.
    */
-  private async keepOnDevice(): Promise<unknown> {
+  private async storeDraft(): Promise<unknown> {
     this.stopTimer();
     const { noticedContent, record } = this;
-    if (this.isKept || !record) {
+    if (this.isDraftStored || !record) {
       return undefined;
     }
     if (this.isAsSaved) {
-      this.isKept = true;
+      this.isDraftStored = true;
       this.isRecovered = false;
       await record.discard();
 
@@ -603,7 +605,7 @@ export class CoreForm<Work extends object, Answer = any> {
       if (known.length < content.files.length) {
         await record.write({ ...content, files: known }).catch(() => undefined);
       }
-      this.keepSoon(NEXT_TRY);
+      this.storeDraftSoon(RETRY_DELAY);
 
       return failure;
     }
@@ -612,7 +614,7 @@ export class CoreForm<Work extends object, Answer = any> {
     this.replaceFiles(content.files, copies);
     if (isCurrent) {
       this.noticedContent = this.describeContent();
-      this.isKept = true;
+      this.isDraftStored = true;
     }
 
     return undefined;
@@ -634,7 +636,7 @@ export class CoreForm<Work extends object, Answer = any> {
    */
   private async returnToPage(): Promise<void> {
     const { record, noticedContent } = this;
-    if (record && this.is('editing') && this.isKept) {
+    if (record && this.is('editing') && this.isDraftStored) {
       const content = (await record.read()) ?? record.savedContent;
       const isCurrent = record === this.record && noticedContent === this.describeContent();
       if (isCurrent && !isSame(content, this.content)) {
@@ -645,7 +647,7 @@ export class CoreForm<Work extends object, Answer = any> {
   }
 
   /** Shows what has become of the work that was saved. */
-  private async showOutcome(): Promise<void> {
+  private async showResult(): Promise<void> {
     const record = this.record!;
     const before = record.item?.problem;
     await record.refresh();
@@ -667,8 +669,8 @@ export class CoreForm<Work extends object, Answer = any> {
       return;
     }
     this.noticeChanges();
-    const isUnsaved = this.isChanged && (!this.isKept || !!record.localId);
-    const keeping = this.keepOnDevice();
+    const isUnsaved = this.isChanged && (!this.isDraftStored || !!record.localId);
+    const keeping = this.storeDraft();
     if (!this.is('storing', 'sending')) {
       this.enter(this.isOpen ? 'left' : 'empty');
     }
@@ -720,7 +722,7 @@ export class CoreForm<Work extends object, Answer = any> {
     this.record!.savedContent = content;
     this.fill(content);
     this.noticedContent = this.describeContent();
-    this.isKept = true;
+    this.isDraftStored = true;
     this.isRecovered = false;
     this.problem = undefined;
   }
@@ -769,9 +771,9 @@ export class CoreForm<Work extends object, Answer = any> {
     }
   }
 
-  private keepSoon(delay: number): void {
+  private storeDraftSoon(delay: number): void {
     if (!this.is('gone')) {
-      this.zone.runOutsideAngular(() => (this.timer ??= setTimeout(() => void this.keepOnDevice(), delay)));
+      this.zone.runOutsideAngular(() => (this.timer ??= setTimeout(() => void this.storeDraft(), delay)));
     }
   }
 

@@ -105,7 +105,7 @@ export class CoreInfiniteLoadingComponent implements DoCheck, OnChanges, OnDestr
         const after = this.measure();
         this.loading.set(false);
         // The user may have moved on meanwhile.
-        setTimeout(() => this.settle(before.height, (after.top === before.top ? before : after).fromEnd));
+        setTimeout(() => this.finishLoading(before.height, (after.top === before.top ? before : after).fromEnd));
       }
     });
   }
@@ -133,7 +133,7 @@ export class CoreInfiniteLoadingComponent implements DoCheck, OnChanges, OnDestr
   }
 
   /** The new items are there. */
-  private settle(before: number, fromEnd: number): void {
+  private finishLoading(before: number, fromEnd: number): void {
     const { scroller } = this;
     if (scroller && !this.destroyed) {
       this.stalled = Math.abs(scroller.scrollHeight - before) < 80;

@@ -24,7 +24,7 @@ export class CorePackageStatuses {
     const site = await this.sites.getSite(siteId);
     const records = await site.getDb().getAllRecords<CoreFilepoolPackageRecord>(PACKAGES_TABLE.name);
 
-    return records.map((record) => this.correct(site.getId(), record));
+    return records.map((record) => this.withInterruptedStatus(site.getId(), record));
   }
 
   /** Gives the packages that were being downloaded when the application was closed. */
@@ -60,7 +60,7 @@ export class CorePackageStatuses {
     const site = await this.sites.getSite(siteId);
     const [record] = await site.getDb().getRecords<CoreFilepoolPackageRecord>(PACKAGES_TABLE.name, { ...link });
 
-    return record && this.correct(site.getId(), record);
+    return record && this.withInterruptedStatus(site.getId(), record);
   }
 
   async store(siteId: string, link: CoreFileLink, status: CoreDownloadStatus, extra?: string): Promise<void> {
@@ -70,7 +70,7 @@ export class CorePackageStatuses {
     // Another tab may have gone on with it and stored its status, of which the screens here know nothing.
     const startedAt = this.downloading.get(keyOf(site.getId(), link));
     const shown = startedAt ? CoreConstants.DOWNLOADING : (old?.status ?? CoreConstants.NOT_DOWNLOADED);
-    this.follow(site, link, status);
+    this.noteDownload(site, link, status);
 
     await site.getDb().insertRecord(PACKAGES_TABLE.name, {
       ...link,
@@ -84,16 +84,16 @@ export class CorePackageStatuses {
       extra: status === CoreConstants.NOT_DOWNLOADED ? null : (extra ?? old?.extra),
     });
     if (status !== shown) {
-      this.announce(site.getId(), link, status);
+      this.triggerChange(site.getId(), link, status);
     }
   }
 
   async restore(siteId: string, link: CoreFileLink): Promise<CoreDownloadStatus> {
     const site = await this.sites.getSite(siteId);
     const status = (await this.get(siteId, link))?.previous ?? CoreConstants.NOT_DOWNLOADED;
-    this.follow(site, link, status);
+    this.noteDownload(site, link, status);
     await site.getDb().updateRecords(PACKAGES_TABLE.name, { status }, { ...link });
-    this.announce(site.getId(), link, status);
+    this.triggerChange(site.getId(), link, status);
 
     return status;
   }
@@ -111,18 +111,18 @@ export class CorePackageStatuses {
     });
 
     for (const { component, componentId } of records.filter((record) => record.status !== status)) {
-      this.follow(site, { component, componentId }, status);
-      this.announce(site.getId(), { component, componentId }, status);
+      this.noteDownload(site, { component, componentId }, status);
+      this.triggerChange(site.getId(), { component, componentId }, status);
     }
   }
 
-  private correct(siteId: string, record: CoreFilepoolPackageRecord): CoreFilepoolPackageRecord {
+  private withInterruptedStatus(siteId: string, record: CoreFilepoolPackageRecord): CoreFilepoolPackageRecord {
     return record.status === CoreConstants.DOWNLOADING && !this.downloading.has(keyOf(siteId, record))
       ? { ...record, status: record.previous ?? CoreConstants.NOT_DOWNLOADED }
       : record;
   }
 
-  private follow(site: CoreSite, link: CoreFileLink, status: CoreDownloadStatus): void {
+  private noteDownload(site: CoreSite, link: CoreFileLink, status: CoreDownloadStatus): void {
     if (status === CoreConstants.DOWNLOADING) {
       this.downloading.set(keyOf(site.getId(), link), site.now());
     } else {
@@ -130,7 +130,7 @@ export class CorePackageStatuses {
     }
   }
 
-  private announce(siteId: string, { component, componentId }: CoreFileLink, status: CoreDownloadStatus): void {
+  private triggerChange(siteId: string, { component, componentId }: CoreFileLink, status: CoreDownloadStatus): void {
     const change: CorePackageStatusChange = { component, componentId, status };
     this.zone.run(() => this.events.trigger(CoreEventsProvider.PACKAGE_STATUS_CHANGED, change, siteId));
   }

@@ -91,7 +91,7 @@ export class CoreDownloadQueue {
   ) => Promise<CoreFilepoolFileRecord>;
 
   constructor() {
-    this.loaded().catch((error) => this.logger.warn('The queue could not be loaded', error));
+    this.ensureLoaded().catch((error) => this.logger.warn('The queue could not be loaded', error));
     // Only the tab that has the databases downloads. Two tabs would write into the same files.
     inject(WebDatabases).state.subscribe((state) => {
       if (state === 'elsewhere' || state === 'silent') {
@@ -112,19 +112,19 @@ export class CoreDownloadQueue {
 
   /** Continues the downloads that a restart has interrupted. */
   async resume(): Promise<void> {
-    await this.loaded();
+    await this.ensureLoaded();
     this.startNext();
   }
 
   async has(siteId: string, fileId: string): Promise<boolean> {
-    await this.loaded();
+    await this.ensureLoaded();
 
     return this.jobs.has(keyOf(siteId, fileId));
   }
 
   /** Adds downloads. A file that is in the queue already gets the new owners and options as well. */
   async add(downloads: QueuedDownload[], isBackground = true): Promise<DownloadJob[]> {
-    await this.loaded();
+    await this.ensureLoaded();
     const added = downloads.map((download) => {
       const key = keyOf(download.siteId, download.fileId);
       const known = this.jobs.get(key);
@@ -188,13 +188,13 @@ export class CoreDownloadQueue {
 
   /** Ends the downloads of a site, and resolves when nothing of them is written any more. */
   async cancelSite(siteId: string): Promise<void> {
-    await this.loaded();
+    await this.ensureLoaded();
     await this.cancel([...this.jobs.values()].filter(({ download }) => download.siteId === siteId));
   }
 
   /** Ends the downloads that only this owner wants. */
   async cancelOwner(siteId: string, owner: CoreFileLink): Promise<void> {
-    await this.loaded();
+    await this.ensureLoaded();
     const owned = [...this.jobs.values()].filter(({ download }) => {
       if (download.siteId !== siteId) {
         return false;
@@ -209,7 +209,7 @@ export class CoreDownloadQueue {
   }
 
   async cancelFile(siteId: string, fileId: string): Promise<void> {
-    await this.loaded();
+    await this.ensureLoaded();
     const job = this.jobs.get(keyOf(siteId, fileId));
     if (job) {
       await this.cancel([job]);
@@ -230,11 +230,11 @@ export class CoreDownloadQueue {
       ]),
     );
     this.loading = undefined;
-    await this.loaded();
+    await this.ensureLoaded();
   }
 
   /** Loads the queue once. After a failure the next call tries again. */
-  private loaded(): Promise<void> {
+  private ensureLoaded(): Promise<void> {
     return (this.loading ??= this.load().catch((error) => {
       this.loading = undefined;
       throw error;

@@ -121,10 +121,12 @@ export class CoreListLoader<
     return !isUserWaiting && canLoadMore && count < this.rows.length;
   }
 
-  protected override accept(...answer: Parameters<CoreLoader<Part, Choices, Answer>['accept']>): Promise<void> | void {
+  protected override showAnswer(
+    ...answer: Parameters<CoreLoader<Part, Choices, Answer>['showAnswer']>
+  ): Promise<void> | void {
     this.loadMoreError = false;
 
-    return super.accept(...answer);
+    return super.showAnswer(...answer);
   }
 
   private async addPage(): Promise<void> {
@@ -137,7 +139,7 @@ export class CoreListLoader<
       if (isWanted() && lastAnswer === this.lastAnswer) {
         // When a page brings no new rows, the list has ended, even if the site says otherwise.
         const value = { ...part, canLoadMore: part.canLoadMore && part.items.length > rows.length };
-        await this.accept({ value, askedAt: lastAnswer?.askedAt ?? 0 });
+        await this.showAnswer({ value, askedAt: lastAnswer?.askedAt ?? 0 });
       }
     } catch (error) {
       if (isWanted()) {

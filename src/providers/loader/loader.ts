@@ -374,7 +374,7 @@ export class CoreLoader<T, Choices = unknown, Answer = T, Load extends CoreLoad<
       if (request > this.overtakenUpTo && !this.isOutdated(value, load, isUserWaiting)) {
         this.overtakenUpTo = request;
         isAccepted = true;
-        await this.accept({ value, askedAt }, isUserWaiting);
+        await this.showAnswer({ value, askedAt }, isUserWaiting);
       } else if (request > this.overtakenUpTo || request === this.outdatedUpTo) {
         await this.request({}, isUserWaiting);
       }
@@ -389,7 +389,7 @@ export class CoreLoader<T, Choices = unknown, Answer = T, Load extends CoreLoad<
   }
 
   /** Shows an answer of the site, with the user's own work. */
-  protected accept(answer: SiteAnswer<Answer>, isUserWaiting = false): Promise<void> | void {
+  protected showAnswer(answer: SiteAnswer<Answer>, isUserWaiting = false): Promise<void> | void {
     this.lastAnswer = answer;
     const { addOwnWork } = this.options;
     if (!addOwnWork) {

@@ -18,11 +18,11 @@ export interface CoreOfflineListOptions<Work extends object, Id extends number |
   /** Gives the sync id of the list's work. It is called whenever the list loads. */
   getSyncId(): Id;
   /** Gives the id of the entry that a piece of work deletes; nothing for new entries. */
-  deletes(work: Work): number | undefined;
+  getDeletedId(work: Work): number | undefined;
   /** Whether a piece of work belongs to what the screen shows now. */
   isShown?(work: Work): boolean;
   /** Called with all waiting work, in case the screen has to read more about it. */
-  show?(items: CoreOfflineItem<Work>[]): void;
+  onLoaded?(items: CoreOfflineItem<Work>[]): void;
   /** The loader of the site's entries. */
   loader: CoreLoader<any, any, any>;
   /** Whether the site's list already has the entry that it has made of new work. */
@@ -78,7 +78,7 @@ export class CoreOfflineList<Work extends object, Id extends number | string = n
   /** New entries that the site's list doesn't show yet. */
   get pending(): CoreOfflineItem<Work>[] {
     return this.waiting.filter(
-      ({ work, isTaken, answer }) => !this.options.deletes(work) && !(isTaken && this.options.isListed(answer)),
+      ({ work, isTaken, answer }) => !this.options.getDeletedId(work) && !(isTaken && this.options.isListed(answer)),
     );
   }
 
@@ -102,7 +102,7 @@ export class CoreOfflineList<Work extends object, Id extends number | string = n
     const items = await offline.getItems(getSyncId(), this.siteId, loader.askedAt);
     if (load === this.lastLoad) {
       this.items = items;
-      this.options.show?.(this.items);
+      this.options.onLoaded?.(this.items);
     }
   }
 
@@ -143,7 +143,7 @@ export class CoreOfflineList<Work extends object, Id extends number | string = n
   }
 
   private findDeletion({ id }: { id: number }): CoreOfflineItem<Work> | undefined {
-    return this.items.find(({ work }) => this.options.deletes(work) === id);
+    return this.items.find(({ work }) => this.options.getDeletedId(work) === id);
   }
 
   private async confirmAnd(work: () => Promise<unknown>): Promise<void> {

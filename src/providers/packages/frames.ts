@@ -34,9 +34,9 @@ export interface CorePackageFrameOptions extends CorePackageOptions, PackageSour
    */
   failed(start?: () => void): void;
   /** The user has started the package, but a package in another window uses the origin. */
-  taken(): void;
+  originTaken(): void;
   /** The device has no room for a result, which is lost. */
-  full(): void;
+  diskFull(): void;
   /** @param isTapped Whether the browser knows that the user has tapped in the frame; otherwise nobody does. */
   openLink(url: string, isTapped: boolean): Promise<void>;
 }
@@ -100,7 +100,7 @@ export class CorePackageFrames {
     const current = this.views.get(frame);
     if (source && current?.folder === source.folder && current.options.api === options.api) {
       Object.assign(current, { page: source.page, options });
-      void this.order(frame, { go: source.page });
+      void this.sendOrder(frame, { go: source.page });
 
       return;
     }
@@ -127,7 +127,7 @@ export class CorePackageFrames {
    * asked before it goes, and hears no answers.
    */
   async clear(frame: HTMLIFrameElement): Promise<void> {
-    await this.order(frame, { go: '' });
+    await this.sendOrder(frame, { go: '' });
   }
 
   /**
@@ -136,7 +136,7 @@ export class CorePackageFrames {
    * @returns What the function gives, or nothing when the package doesn't answer.
    */
   call(frame: HTMLIFrameElement, name: string, ...args: unknown[]): Promise<unknown> {
-    return this.order(frame, { call: name, args });
+    return this.sendOrder(frame, { call: name, args });
   }
 
   /** What a package said at its very end is still in its journal. */
@@ -190,10 +190,10 @@ export class CorePackageFrames {
 
   private async begin(view: View, canBeNew: boolean): Promise<void> {
     const shared = await this.origins.sharedOf(view.siteId);
-    let origin = await this.origins.take(view, canBeNew);
+    let origin = await this.origins.takeOrigin(view, canBeNew);
     if (!origin && !view.options.isInText) {
       this.stopOthers(view, shared);
-      origin = await this.origins.take(view, canBeNew);
+      origin = await this.origins.takeOrigin(view, canBeNew);
     }
     if (view.end.signal.aborted) {
       return;
@@ -201,13 +201,13 @@ export class CorePackageFrames {
     if (!origin) {
       this.stop(view);
       if (!view.options.isInText) {
-        this.zone.run(() => view.options.taken());
+        this.zone.run(() => view.options.originTaken());
       }
 
       return;
     }
     view.origin = origin;
-    this.follow(view, () => {
+    this.listenToFrame(view, () => {
       if (canBeNew && !shared.includes(origin)) {
         // What calls itself a connection may lead nowhere.
         this.close(view.frame);
@@ -257,7 +257,7 @@ export class CorePackageFrames {
     }
   }
 
-  private follow(view: View, silent: () => void): void {
+  private listenToFrame(view: View, silent: () => void): void {
     const { frame, origin, end } = view;
     let nextLink = 0;
     let isFull = false;
@@ -280,7 +280,7 @@ export class CorePackageFrames {
         case 'full':
           if (!isFull) {
             isFull = true;
-            this.zone.run(() => view.options.full());
+            this.zone.run(() => view.options.diskFull());
           }
           break;
         case 'link':
@@ -460,7 +460,7 @@ export class CorePackageFrames {
     };
   }
 
-  private async order(frame: HTMLIFrameElement, order: PackageOrder): Promise<unknown> {
+  private async sendOrder(frame: HTMLIFrameElement, order: PackageOrder): Promise<unknown> {
     const view = this.views.get(frame);
     if (!view?.origin) {
       return undefined;

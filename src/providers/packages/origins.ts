@@ -50,7 +50,7 @@ export class CorePackageOrigins {
    * @param canBeNew Whether it may be one that this device has never seen, which needs a connection.
    * @returns Nothing when others have all that there are.
    */
-  async take(run: PackageRun, canBeNew: boolean): Promise<string | undefined> {
+  async takeOrigin(run: PackageRun, canBeNew: boolean): Promise<string | undefined> {
     const name = await nameOf(run);
     const shared = await this.sharedOf(run.siteId);
 

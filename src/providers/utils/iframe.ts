@@ -267,7 +267,10 @@ export class CoreIframeUtilsProvider {
   private async run(
     frame: HTMLIFrameElement,
     address: string,
-    { nav, ...options }: Omit<CorePackageFrameOptions, 'openLink' | 'full' | 'taken'> & Pick<CorePageOptions, 'nav'>,
+    {
+      nav,
+      ...options
+    }: Omit<CorePackageFrameOptions, 'openLink' | 'diskFull' | 'originTaken'> & Pick<CorePageOptions, 'nav'>,
   ): Promise<void> {
     this.waiting.set(frame, address);
     if (this.packages.origins.length) {
@@ -287,9 +290,9 @@ export class CoreIframeUtilsProvider {
             // The user stays.
           }
         };
-        const full = (): void => this.dom.showErrorModal('core.errordiskfull', true);
-        const taken = (): void => this.dom.showErrorModal('core.pageelsewhere', true);
-        this.packageFrames.show(frame, address, { ...options, openLink, full, taken });
+        const diskFull = (): void => this.dom.showErrorModal('core.errordiskfull', true);
+        const originTaken = (): void => this.dom.showErrorModal('core.pageelsewhere', true);
+        this.packageFrames.show(frame, address, { ...options, openLink, diskFull, originTaken });
       } else {
         options.failed();
       }

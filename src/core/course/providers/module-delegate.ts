@@ -8,7 +8,7 @@ import { moduleIcon } from '../classes/module-icon';
 import type { CoreCourseModuleRecord } from '../server';
 import type { CoreCourseComponent } from './format-delegate';
 
-/** An extra button at the end of an activity's row. */
+/** An additional button at the end of an activity's row. */
 export interface CoreCourseModuleHandlerButton {
   icon: string;
   mdIcon?: string;
@@ -19,7 +19,7 @@ export interface CoreCourseModuleHandlerButton {
   action(event: Event, navCtrl: CoreNavController | undefined, module: CoreCourseModuleRecord, courseId: number): void;
 }
 
-/** What an activity's row shows. The object is live: what the handler changes in it later is shown. */
+/** The contents of an activity's row. When the handler changes the record later, the row changes, too. */
 export interface CoreCourseModuleHandlerData {
   /** Address of an image. */
   icon?: string;
@@ -46,7 +46,7 @@ export interface CoreCourseModuleHandlerData {
   ): unknown;
 }
 
-/** The component that stands for an activity, on its own page or inside a course that is one activity. */
+/** The component that shows an activity, on its own page or in a course that consists of it. */
 export interface CoreCourseModuleMainComponent {
   module: CoreCourseModuleRecord;
   courseId: number;
@@ -57,7 +57,7 @@ export interface CoreCourseModuleMainComponent {
   ionViewDidLeave?(): void;
 }
 
-/** Brings a type of activity into the courses. `CoreCourseModuleBaseHandler` has what most of them need. */
+/** Adds a type of activity to the courses. `activityFeature` makes such a handler for most types. */
 export interface CoreCourseModuleHandler extends CoreDelegateHandler {
   /** The type, without "mod_": "quiz". */
   modName: string;

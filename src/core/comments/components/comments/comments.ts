@@ -137,7 +137,7 @@ export class CoreCommentsCommentsComponent implements OnChanges, OnDestroy {
 
   ngOnChanges(changes: SimpleChanges): void {
     if (!this.disabled && !this.isGiven && IDENTITY.some((name) => name in changes)) {
-      void this.follow(this.asked.restart());
+      void this.reportLoading(this.asked.restart());
     }
   }
 
@@ -177,11 +177,11 @@ export class CoreCommentsCommentsComponent implements OnChanges, OnDestroy {
 
   private async ask(): Promise<void> {
     if (!this.disabled) {
-      await this.follow(this.asked.reload(true));
+      await this.reportLoading(this.asked.reload(true));
     }
   }
 
-  private async follow(loading: Promise<void>): Promise<void> {
+  private async reportLoading(loading: Promise<void>): Promise<void> {
     this.onLoading.emit(true);
     await loading;
     this.onLoading.emit(false);

@@ -100,7 +100,7 @@ export class CoreCommentsViewerPage implements OnInit {
     offline: this.offline,
     sync: inject(CoreCommentsSyncProvider),
     getSyncId: () => this.offline.syncIdOf(this.area),
-    deletes: ({ commentid }) => commentid,
+    getDeletedId: ({ commentid }) => commentid,
     loader: this.list,
     isListed: ({ comment }: CoreCommentsAnswer) => this.list.items.some(({ id }) => id === comment?.id),
     question: 'core.comments.confirmdelete',

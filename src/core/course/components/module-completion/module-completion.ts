@@ -70,7 +70,7 @@ export class CoreCourseModuleCompletionComponent implements OnChanges, OnDestroy
     CoreCourseProvider.COMPLETION_CHANGED,
     ({ moduleId, completion }) => {
       if (moduleId === this.moduleId && this.completion) {
-        this.follow(this.completion, completion);
+        this.showChange(this.completion, completion);
       }
     },
     inject(CoreSitesProvider).getCurrentSiteId(),
@@ -114,7 +114,7 @@ export class CoreCourseModuleCompletionComponent implements OnChanges, OnDestroy
     try {
       const changed = await this.course.markCompletedManually(this.moduleId!, this.isComplete, this.courseId ?? 0);
       if (changed && tap === this.lastTap) {
-        this.follow(completion, changed);
+        this.showChange(completion, changed);
         this.completionChanged.emit(completion);
       }
     } catch (error) {
@@ -127,7 +127,7 @@ export class CoreCourseModuleCompletionComponent implements OnChanges, OnDestroy
   }
 
   /** The record is the one of the list, whose row shows it too. */
-  private follow(completion: CoreCourseCompletionRecord, changed: CoreCourseCompletionRecord): void {
+  private showChange(completion: CoreCourseCompletionRecord, changed: CoreCourseCompletionRecord): void {
     Object.assign(completion, { offline: false, overrideby: null }, changed);
     this.show();
   }

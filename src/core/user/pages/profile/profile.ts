@@ -106,7 +106,7 @@ export class CoreUserProfilePage implements OnInit, OnDestroy {
         this.courses.invalidateUserNavigationOptions(siteId),
         this.courses.invalidateUserAdministrationOptions(siteId),
       ]),
-    onShown: (user) => user && this.follow(user),
+    onShown: (user) => user && this.followHandlers(user),
     errorMessage: 'core.user.errorloaduser',
   });
 
@@ -186,7 +186,7 @@ export class CoreUserProfilePage implements OnInit, OnDestroy {
   }
 
   /** Whatever hangs on the profile is on its way while the profile is shown. */
-  private follow(user: CoreUserRecord): void {
+  private followHandlers(user: CoreUserRecord): void {
     this.handlers?.unsubscribe();
     this.handlers = this.delegate.getProfileHandlersFor(user, this.courseId).subscribe((entries) => {
       const areLoaded = this.delegate.areHandlersLoaded(user.id);

@@ -342,7 +342,7 @@ export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
       canEdit:
         this.isOwn &&
         !lastattempt?.locked &&
-        ((!!lastattempt?.canedit && assign.submissionsenabled !== false) || !!item),
+        ((!!lastattempt?.canedit && assign.submissionsenabled !== false) || !!waiting),
       canSubmit: this.isOwn && !isTextRefused && !waiting?.submitted && (!!lastattempt?.cansubmit || isDraftHere),
       submissionStatement: statement,
       showErrorStatementEdit: lacksStatement && !assign.submissiondrafts,
