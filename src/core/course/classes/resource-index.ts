@@ -22,6 +22,8 @@ export interface CoreCourseRefresher {
   complete(): unknown;
 }
 
+/** By then the content shows. In milliseconds. */
+const SIZE_DELAY = 1000;
 /** Icons and translation keys of the menu's download item, by the status of the download. */
 const PREFETCH_ITEM: Partial<Record<CoreDownloadStatus, [icon: string, text: string]>> = {
   [CoreConstants.NOT_DOWNLOADED]: ['cloud-download', 'core.download'],
@@ -88,6 +90,7 @@ export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { na
     ({ moduleId, status }) => moduleId === this.module?.id && void this.showStatus(status),
     this.siteId,
   );
+  private downloadedBytes = 0;
   private wasViewed = false;
   private refreshing?: { sync: boolean; isOver: Promise<void> };
 
@@ -242,10 +245,14 @@ export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { na
     const [icon, text] = PREFETCH_ITEM[status] ?? ['', ''];
     this.prefetchStatusIcon = icon;
     this.prefetchText = text && this.translate.instant(text);
-    const size = Number(
+    this.downloadedBytes = Number(
       await this.prefetchDelegate.getModuleDownloadedSize(this.module, this.courseId, this.siteId).catch(() => 0),
     );
-    this.size = size > 0 ? this.textUtils.bytesToSize(size) : '';
-    this.isStored = size > 0 || hasStoredCopy(status);
+    this.isStored = this.downloadedBytes > 0 || hasStoredCopy(status);
+    if (this.downloadedBytes > 0 && !this.size) {
+      // Only a menu says it, and the first size costs the browser as much as drawing a page.
+      await new Promise((resolve) => setTimeout(resolve, SIZE_DELAY));
+    }
+    this.size = this.downloadedBytes > 0 ? this.textUtils.bytesToSize(this.downloadedBytes) : '';
   }
 }

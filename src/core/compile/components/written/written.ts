@@ -4,6 +4,7 @@ import {
   type EmbeddedViewRef,
   Input,
   type OnChanges,
+  type OnDestroy,
   type SimpleChanges,
   type TemplateRef,
   ViewChild,
@@ -35,6 +36,9 @@ interface Drawing<T> {
   updates: (() => void)[];
 }
 
+/** As many entries are drawn at once: a phone shows no more, and many take a second there. */
+const ENTRIES_AT_ONCE = 5;
+
 /** Nothing in it can lie over the rest of the screen. */
 const IN_PLACE = 'position: relative; overflow: clip; overflow-clip-margin: 4px; contain: layout';
 
@@ -54,7 +58,7 @@ const IN_PLACE = 'position: relative; overflow: clip; overflow-clip-margin: 4px;
     ></ng-template>`,
   styles: ':host { display: block; }',
 })
-export class CoreWrittenComponent<T extends { id: number }> implements OnChanges {
+export class CoreWrittenComponent<T extends { id: number }> implements OnChanges, OnDestroy {
   @ViewChild('views', { read: ViewContainerRef, static: true }) private container!: ViewContainerRef;
   @ViewChild('text', { static: true }) private text!: TemplateRef<{ $implicit: string }>;
   @ViewChild('link', { static: true }) private link!: TemplateRef<unknown>;
@@ -81,6 +85,7 @@ export class CoreWrittenComponent<T extends { id: number }> implements OnChanges
   /** The repeated part as it was written, and where its entries begin. */
   private repeated?: { source: Element; begin: Comment };
   private drawn = new Map<number, Drawing<T>>();
+  private drawingMore?: ReturnType<typeof setTimeout>;
 
   ngOnChanges({ template }: SimpleChanges): void {
     if (template) {
@@ -102,8 +107,13 @@ export class CoreWrittenComponent<T extends { id: number }> implements OnChanges
     this.drawEntries();
   }
 
+  ngOnDestroy(): void {
+    clearTimeout(this.drawingMore);
+  }
+
   /** Those that stay keep their elements, and so what somebody is doing there. */
   private drawEntries(): void {
+    clearTimeout(this.drawingMore);
     if (!this.repeated) {
       return;
     }
@@ -117,10 +127,15 @@ export class CoreWrittenComponent<T extends { id: number }> implements OnChanges
       }
     }
     let last = begin;
+    let added = 0;
     for (const entry of this.entries) {
       let drawing = this.drawn.get(entry.id);
       if (!drawing) {
-        drawing = this.draw(entry, (added) => last.after(added.begin, ...this.drawEntry(source, added), added.end));
+        if (++added > ENTRIES_AT_ONCE) {
+          this.drawingMore = setTimeout(() => this.drawEntries());
+          break;
+        }
+        drawing = this.draw(entry, (made) => last.after(made.begin, ...this.drawEntry(source, made), made.end));
         this.drawn.set(entry.id, drawing);
       } else {
         if (last.nextSibling !== drawing.begin) {
