@@ -53,6 +53,14 @@ export default definePractice({
   rights: { 'notes:manage': ['assistant', 'teacher'] },
   navigationOptions: { notes: (course, context) => may('notes:manage', { course }, context) },
 
+  current: {
+    core_notes_update_note: ({ noteid }, context) => {
+      const { publishstate, text } = own(noteid, context) ?? {};
+
+      return { publishstate, text };
+    },
+  },
+
   functions: {
     core_notes_get_notes: ({ courseid, publishstate, userid }, context) => {
       enter(courseid, context);

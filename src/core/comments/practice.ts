@@ -134,6 +134,10 @@ function own(commentid: number, context: PracticeContext): { comment: PracticeCo
 }
 
 export default definePractice({
+  current: {
+    core_comment_update_comment: ({ commentid }, context) => ({ content: own(commentid, context).comment.content }),
+  },
+
   functions: {
     core_comment_get_comments: ({ from, count, ...area }, context) => {
       const rights = enter(area, context);

@@ -151,15 +151,17 @@ export class OfflineAttempt {
    * changed.
    */
   private async describeOriginal(name: ServerFunctionName): Promise<object | undefined> {
-    if (!this.base) {
-      return undefined;
+    const { row, rows, item, feature } = this.delivery;
+    const original =
+      this.base &&
+      (await findOriginal(name, this.base, { files: this.files, areas: this.areas }, (before, steps) =>
+        this.letFeatureSend(before, steps),
+      ));
+    // Once the site has new work, others can change it there, and its writer goes on from this version.
+    if (this.base || (row.key === null && feature.sendChange)) {
+      // The files of others are left out here, because the user hasn't seen them yet.
+      await rows.keepSent(row.id, { work: item.work, files: item.files, base: item.base });
     }
-    const { row, rows, item } = this.delivery;
-    const original = await findOriginal(name, this.base, { files: this.files, areas: this.areas }, (before, steps) =>
-      this.letFeatureSend(before, steps),
-    );
-    // The files of others are left out here, because the user hasn't seen them yet.
-    await rows.keepSent(row.id, { work: item.work, files: item.files, base: item.base });
 
     return original;
   }

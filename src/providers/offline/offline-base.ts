@@ -5,9 +5,10 @@ import type { CoreAttachment } from '@classes/attachment';
 import { CoreFileUploaderProvider } from '../fileuploader';
 import { CoreSitesProvider } from '../sites';
 import { CoreOfflineFiles } from './files';
-import type { CoreOfflineItem, CoreOfflineOptions } from './item';
+import { type CoreOfflineItem, type CoreOfflineOptions, parse } from './item';
 import { CoreOfflineQueue } from './queue';
 import { CoreOfflineStore } from './store';
+import { CoreOfflineTaken } from './taken';
 
 /** What a form needs of the queue and the store, for the one piece of work that it edits. */
 export interface CoreOfflineFormAccess<Work> {
@@ -47,6 +48,7 @@ export abstract class CoreOfflineBaseProvider<
   protected readonly sites = inject(CoreSitesProvider);
   private readonly files = inject(CoreOfflineFiles);
   private readonly store = inject(CoreOfflineStore);
+  private readonly taken = inject(CoreOfflineTaken);
   private readonly uploader = inject(CoreFileUploaderProvider);
 
   /**
@@ -129,6 +131,11 @@ export abstract class CoreOfflineBaseProvider<
   /** Gives the work that has a `draft`, because the user is writing it or has never saved it. */
   getDrafts(syncId: Id, siteId = this.sites.getCurrentSiteId()): Promise<CoreOfflineItem<Work>[]> {
     return this.store.getDrafts(siteId, this.component, syncId, this);
+  }
+
+  /** Gives the site's answer to an item that it has taken since the start of the application. */
+  answerTo(localId: number, siteId = this.sites.getCurrentSiteId()): Answer | undefined {
+    return parse(this.taken.answerTo(siteId, localId) ?? null);
   }
 
   /**

@@ -84,6 +84,7 @@ const posts = new Map<number, Post>();
 beforeAll(async () => {
   site = await PracticeSite.start();
   const practice = definePractice({
+    current: { test_change_post: ({ id }) => ({ text: posts.get(id)!.text }) },
     functions: {
       test_add_post: (post) => {
         if (isLoud(post.text)) {
@@ -249,6 +250,45 @@ describe('offline work', () => {
     site.faults.clear();
     await services.get(CoreOfflineQueue).sendAll();
     expect(onSite()).toEqual(['Hello']);
+  });
+
+  test.each([
+    [
+      'its answer was lost',
+      async () => {
+        site.faults.set('test_add_post', { kind: 'lost' });
+        await offline.save({ board: 1, text: 'Mine' });
+        site.faults.clear();
+
+        return (await offline.getItems(1))[0].localId;
+      },
+    ],
+    [
+      'it was sent while its form was open',
+      async () => {
+        const { localId } = await offline.keep({ board: 1, text: 'Mine' });
+        await services.get(CoreOfflineQueue).sendAll();
+
+        return localId;
+      },
+    ],
+    [
+      'it was sent while a draft of the change was stored',
+      async () => {
+        const { localId } = await offline.keep({ board: 1, text: 'Mine' });
+        await offline.inForm({ board: 1, text: '' }).write({ board: 1, text: 'Mine, an' }, { localId });
+        await services.get(CoreOfflineQueue).sendAll();
+
+        return localId;
+      },
+    ],
+  ])('that is new and changed after %s replaces nothing that somebody else has written', async (_, send) => {
+    const localId = await send();
+    posts.get(1)!.text = 'Theirs';
+    await expect(offline.save({ board: 1, text: 'Mine, and more' }, { localId })).rejects.toThrow('Somebody else');
+    expect(onSite()).toEqual(['Theirs']);
+    const [{ problem }] = await offline.getItems(1);
+    expect(problem!.theirs).toEqual({ text: 'Theirs' });
   });
 
   test('keeps its order when the site fails over something, and is tried again soon', async () => {

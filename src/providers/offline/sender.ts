@@ -116,7 +116,7 @@ export class CoreOfflineSender {
     if ((await rows.get({ id: parent })).length) {
       return 'skipped';
     }
-    row.parentanswer = this.store.answers.get(`${siteId}${-parent}`) ?? null;
+    row.parentanswer = this.taken.answerTo(siteId, -parent) ?? null;
     if (row.parentanswer !== null) {
       return undefined;
     }
@@ -142,7 +142,7 @@ export class CoreOfflineSender {
       if (answer === undefined) {
         await rows.forgetFormerCall(row.id, former);
       } else {
-        base = base && row.sent ? goOnFrom(parse(row.sent), base) : base;
+        base = row.sent ? goOnFrom(parse(row.sent), base) : base;
         row.earlier = newest(answer, row);
         row.area = null;
         await rows.keepFormerAnswer(row.id, former, row.earlier, base);
@@ -166,11 +166,12 @@ export class CoreOfflineSender {
     }
     const text = newest(answer, row);
     const [current] = await rows.get({ id: row.id });
-    const base: CoreOfflineBase | undefined = parse(current?.base ?? null);
-    this.store.answers.set(`${siteId}${-row.id}`, text);
+    const known: CoreOfflineBase | undefined = parse(current?.base ?? null);
+    // Of work with a key the last one counts, unless its form has said what it started from.
+    const base = known || row.key === null ? goOnFrom(item, known) : undefined;
     // This comes before the item leaves the queue, so that a screen never misses it in between.
-    this.taken.add(item, row.key, parse(text));
-    await rows.markAsTaken(row, text, base && goOnFrom(item, base));
+    this.taken.add(item, row.key, text, base);
+    await rows.markAsTaken(row, text, base);
     const isLatest = !(await rows.get({ id: row.id, saved: 1 })).length;
     this.tellOutcome(row, isLatest ? { answer } : {});
   }
@@ -257,11 +258,12 @@ function newest(answer: unknown, { earlier }: OfflineRow): string {
 /**
  * Gives the version that the next change starts from once the site has this one.
  *
- * @param known The version that the changes started from so far, with what the user has seen of others.
+ * @param known The version that the changes started from so far, with what the user has seen of others. New work has
+ *   none.
  */
 function goOnFrom(
   { work, files, base }: Pick<CoreOfflineItem, 'work' | 'files' | 'base'>,
-  known: CoreOfflineBase,
+  known?: CoreOfflineBase,
 ): CoreOfflineBase {
-  return { ...known, work: mergeVersions(work, base?.work, known.work).value, files };
+  return { ...known, work: mergeVersions(work, base?.work, known?.work).value, files };
 }

@@ -41,11 +41,6 @@ export class CoreOfflineStore {
   private readonly taken = inject(CoreOfflineTaken);
   private readonly translate = inject(CoreTranslateProvider);
   /**
-   * The answers of the sites to work since the start, by site and item. A screen may not know yet that its work was
-   * sent.
-   */
-  readonly answers = new Map<string, string>();
-  /**
    * Functions by which open forms say whether they show what happens to an item. Then the user needn't be told in
    * another way.
    */
@@ -196,7 +191,7 @@ export class CoreOfflineStore {
         await rows.discardDraft(-localId);
       } else if (!localId || !(await rows.change(-localId, row))) {
         // The site may have got the item while the user was changing it.
-        await rows.store({ ...row, earlier: localId ? this.answerTo(siteId, localId) : null });
+        await rows.store({ ...row, ...this.continueFrom(siteId, localId, row) });
         this.taken.forget(siteId, localId ?? 0);
       }
     });
@@ -230,13 +225,13 @@ export class CoreOfflineStore {
         ...this.describeRow(work, callid, time),
         work: 'null',
         files: '[]',
-        parentanswer: (after && this.answers.get(`${siteId}${after}`)) || null,
+        parentanswer: (after && this.taken.answerTo(siteId, after)) || null,
       };
       const draft = JSON.stringify({ work: work.work, files: kept, time, page, version: row.version });
       if (localId && (await rows.changeDraft(draft, row, -localId))) {
         return { localId, files: kept };
       }
-      const id = await rows.beginDraft(draft, { ...row, earlier: localId ? this.answerTo(siteId, localId) : null });
+      const id = await rows.beginDraft(draft, { ...row, ...this.continueFrom(siteId, localId, row) });
       this.tellChange(row, siteId);
 
       return { localId: -id, files: kept };
@@ -301,8 +296,8 @@ export class CoreOfflineStore {
    * Gives the site's answer to work that no longer waits. Answers from before this start of the application aren't
    * known.
    */
-  answerTo(siteId: string, localId: number): string {
-    const answer = this.answers.get(`${siteId}${localId}`);
+  private answerTo(siteId: string, localId: number): string {
+    const answer = this.taken.answerTo(siteId, localId);
     if (answer === undefined) {
       throw new CoreError(this.translate.instant('core.offline.sentmeanwhile'));
     }
@@ -310,9 +305,23 @@ export class CoreOfflineStore {
     return answer;
   }
 
+  /** Makes a new row a change of an item that the site has got while the user was changing it. */
+  private continueFrom(
+    siteId: string,
+    localId: number | undefined,
+    { base }: Pick<OfflineWork, 'base'>,
+  ): Pick<OfflineWork, 'earlier' | 'base'> {
+    if (!localId) {
+      return { earlier: null, base };
+    }
+    const sent = this.taken.baseOf(siteId, localId);
+
+    return { earlier: this.answerTo(siteId, localId), base: base ?? (sent ? JSON.stringify(sent) : null) };
+  }
+
   /** Whether the site has got the work since this start of the application. */
   wasSent({ siteId, localId }: Pick<CoreOfflineItem, 'siteId' | 'localId'>): boolean {
-    return this.answers.has(`${siteId}${localId}`);
+    return this.taken.answerTo(siteId, localId) !== undefined;
   }
 
   /** Tells screens that something was stored, sent, refused or removed. */

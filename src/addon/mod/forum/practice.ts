@@ -56,6 +56,18 @@ export default definePractice({
 
       return { subject, message, files: { itemid: files } };
     },
+    mod_forum_save_discussions: ({ forumid, discussionids = [] }, context) => {
+      // The same text stands in several groups. What was changed last counts.
+      const [newest] = enterForum(forumid, context)
+        .module.data.discussions.filter(({ id }) => discussionids.includes(id))
+        .sort((one, other) => other.posts[0].modified - one.posts[0].modified);
+      if (!newest) {
+        return {};
+      }
+      const [{ subject, message, files }] = newest.posts;
+
+      return { subject, message, pinned: newest.pinned, files: { itemid: files } };
+    },
   },
 
   functions: {
@@ -180,8 +192,12 @@ export default definePractice({
         return discussion ?? addDiscussion(data, { ...first }, context.world, { group });
       });
       data.discussions = data.discussions.filter((other) => !known.includes(other) || saved.includes(other));
-      saved.forEach((discussion) => (discussion.pinned = pinned && may('forum:manage', place, context)));
+      if (may('forum:manage', place, context)) {
+        saved.forEach((discussion) => (discussion.pinned = pinned));
+      }
       const posts = saved.map((discussion) => discussion.posts[0]);
+      // Files that were left alone also belong to a group that was added.
+      posts.forEach((post) => (post.files = known[0]?.posts[0].files ?? post.files));
       takeFiles(content.itemid, posts, place, context);
 
       return { discussionids: saved.map(({ id }) => id) };

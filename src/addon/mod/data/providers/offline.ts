@@ -1,9 +1,8 @@
-import { Injectable, inject } from '@angular/core';
+import { Injectable } from '@angular/core';
 
 import { CoreError } from '@classes/errors';
 import type { CoreOfflineItem } from '@providers/offline/item';
 import { CoreOfflineBaseProvider } from '@providers/offline/offline-base';
-import { CoreOfflineStore } from '@providers/offline/store';
 
 import type { AddonModDataEntryRecord } from '../server';
 import { AddonModDataProvider } from './data';
@@ -35,7 +34,6 @@ export class AddonModDataOfflineProvider extends CoreOfflineBaseProvider<
   { entry: AddonModDataEntryRecord } | null
 > {
   readonly component = AddonModDataProvider.COMPONENT;
-  private readonly sent = inject(CoreOfflineStore);
   protected syncIdOf = ({ databaseid }: AddonModDataWork): number => databaseid;
 
   /** An entry is approved or not, changed and deleted: the last of each counts. */
@@ -45,9 +43,7 @@ export class AddonModDataOfflineProvider extends CoreOfflineBaseProvider<
 
   /** The site's id of a new entry that has waited, once the site has it. */
   getSentId(localId: number, siteId: string): number | undefined {
-    const answer = this.sent.answers.get(`${siteId}${localId}`);
-
-    return answer && JSON.parse(answer)?.entry.id;
+    return this.answerTo(localId, siteId)?.entry.id;
   }
 
   /** Rejects when no such action waits. */

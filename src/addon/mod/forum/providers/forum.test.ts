@@ -85,6 +85,32 @@ test.each(['drop', 'lost'] as const)('a reply stands there once when its connect
   expect(await offline.getItems()).toEqual([]);
 });
 
+test.each(['reply', 'discussion'] as const)(
+  'a new %s that its writer changes while its answer is lost replaces nothing that a teacher has written in it',
+  async (kind) => {
+    const { discussion } = await openDiscussion('Questions about week 3', 'Why does salt draw water out?');
+    const content = { forumid: discussion.forum, subject: 'Mine', message: '<p>First</p>' };
+    const work: AddonModForumWork =
+      kind === 'reply'
+        ? { ...replyTo(discussion), ...content }
+        : { kind, ...content, timecreated: 1, groupids: [0], subscribe: true, pinned: false };
+    const { discussions }: { discussions: PracticeDiscussion[] } = findForum('Questions about week 3').data;
+    const find = () => discussions.flatMap(({ posts }) => posts).find(({ subject }) => subject.startsWith('Mine'))!;
+    site.faults.set(kind === 'reply' ? 'mod_forum_add_post' : 'mod_forum_save_discussions', { kind: 'lost' });
+    await offline.save(work, {}, siteId);
+    site.faults.clear();
+    const correction = { postid: find().id, subject: 'Mine', message: '<p>Ada</p>', itemid: 0 };
+    await site.callAs('ada', 'mod_forum_update_post', correction);
+
+    const [{ localId }] = await offline.getItems(discussion.forum, siteId);
+    const change = { ...work, subject: 'Mine, too', message: '<p>Second</p>' };
+    await expect(offline.save(change, { localId }, siteId)).rejects.toThrow('Somebody else');
+    expect(find()).toMatchObject({ subject: 'Mine', message: '<p>Ada</p>' });
+    const [{ problem }] = await offline.getItems(discussion.forum, siteId);
+    expect(problem?.theirs).toEqual({ message: '<p>Ada</p>' });
+  },
+);
+
 test.each(['drop', 'lost'] as const)(
   'a discussion for three groups stands there once for each when its connection breaks (%s)',
   async (kind) => {

@@ -19,7 +19,6 @@ import { CoreAnnouncer } from '@providers/nav/announcer';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavParams } from '@providers/nav/page-view';
 import { isWaiting } from '@providers/offline/item';
-import { CoreOfflineStore } from '@providers/offline/store';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
@@ -144,7 +143,6 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
   private readonly offline = inject(AddonModForumOfflineProvider);
   private readonly site = inject(CoreSitesProvider).getCurrentSite()!;
   private readonly ratings = inject(CoreRatingOfflineProvider);
-  private readonly store = inject(CoreOfflineStore);
   private readonly translate = inject(CoreTranslateProvider);
   private readonly siteId = this.site.getId();
 
@@ -426,9 +424,7 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
   }
 
   private idOnSite(localId: number): number | undefined {
-    const answer = this.store.answers.get(`${this.siteId}${localId}`);
-
-    return answer ? JSON.parse(answer)?.id : undefined;
+    return this.offline.answerTo(localId, this.siteId)?.id;
   }
 
   private goToPost(): void {

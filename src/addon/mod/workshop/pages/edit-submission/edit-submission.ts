@@ -139,7 +139,7 @@ export class AddonModWorkshopEditSubmissionPage implements OnInit {
         hasfiles: workshop.submissionfiles !== 'no',
       },
       files: submission?.attachmentfiles,
-      isOnSite: !!submission?.id,
+      isOnSite: true,
     });
   }
 }
