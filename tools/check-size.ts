@@ -6,7 +6,7 @@ import { WWW } from './files';
 import { MENU } from './join-scripts';
 
 /** What a browser has to load before the application starts, compressed and without the database engine. */
-export const FIRST_LOAD_BUDGET = 250_000;
+export const FIRST_LOAD_BUDGET = 220_000;
 /** What one feature may add to it. */
 export const FEATURE_BUDGET = 1000;
 /** It stands in for the device, which the start needs. */
