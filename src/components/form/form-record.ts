@@ -39,6 +39,12 @@ export interface CoreFormContent<Work> {
 /**
  * Reads and stores the offline item that a form edits, and merges the user's version of it with what others have
  * changed. Its operations run one after the other.
+ *
+ * It knows three versions besides the one on the screen:
+ *
+ * - `savedContent` is the user's own last one. By it the form tells whether there are unsaved changes.
+ * - `base` is what the site had when the user's changes began. By it the site tells who has changed what.
+ * - `outdated` has values that `base` had before. A page that reads an old answer again would bring them back.
  */
 export class CoreFormRecord<Work extends object> {
   /** The stored item: saved work, a draft, or both. */
@@ -123,7 +129,7 @@ export class CoreFormRecord<Work extends object> {
     });
   }
 
-  save(content: CoreFormContent<Work>): Promise<CoreOfflineItem<Work>> {
+  keep(content: CoreFormContent<Work>): Promise<CoreOfflineItem<Work>> {
     const work = structuredClone(content.work);
     const files = [...content.files];
     // Answers that come from now on are not what the user has seen while writing.
@@ -132,7 +138,7 @@ export class CoreFormRecord<Work extends object> {
     return this.enqueue(async () => {
       const base = await this.findNewestBase(known);
       const { localId, start } = this;
-      const item = await this.access.save(work, { localId, files, base, after: start.after });
+      const item = await this.access.keep(work, { localId, files, base, after: start.after });
       this.item = item;
       this.localId = item.localId;
       this.chosen.push(...files);

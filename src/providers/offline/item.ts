@@ -75,7 +75,7 @@ export interface CoreOfflineProblem {
   /** The messages for single fields, and the values that somebody else has given them meanwhile. */
   fields?: Record<string, string>;
   theirs?: Record<string, unknown>;
-  /** An earlier item that the site had to get first was taken back, so this one can't be sent at all. */
+  /** An earlier item that the site had to get first was withdrawn, so this one can't be sent at all. */
   isOrphan?: boolean;
   /** Since when sending has failed because of an error of the site, in milliseconds. */
   since?: number;

@@ -66,7 +66,7 @@ class BoardSync extends CoreSyncBaseProvider<Post> {
     return write('test_change_post', { id, text });
   }
 
-  override takeBack(_post: Post, { id }: { id: number }, { write }: CoreOfflineSending): Promise<unknown> {
+  override withdraw(_post: Post, { id }: { id: number }, { write }: CoreOfflineSending): Promise<unknown> {
     return write('test_delete_post', { id });
   }
 
@@ -305,7 +305,7 @@ describe('offline work', () => {
     expect(await offline.getItems(1)).toMatchObject([{ problem: { message: 'Too many visitors' } }, {}, {}]);
 
     const sent = new Promise<void>((resolve) => {
-      services.get(CoreEventsProvider).on(CoreOfflineQueue.SENT, () => resolve());
+      services.get(CoreEventsProvider).on(CoreOfflineQueue.SETTLED, () => resolve());
     });
     vi.advanceTimersByTime(6000);
     vi.useRealTimers();
@@ -498,7 +498,7 @@ describe('offline work', () => {
     vi.spyOn(services.get(CoreSitesProvider).getCurrentSite()!, 'isSilent', 'get').mockReturnValue(true);
     const release = site.hold('test_add_post');
     const queue = services.get(CoreOfflineQueue);
-    expect(await queue.retry(await offline.keep({ board: 1, text: 'Hello' }), 20000)).toBeUndefined();
+    expect(await queue.sendItem(await offline.keep({ board: 1, text: 'Hello' }), 20000)).toBeUndefined();
     release();
     await vi.waitFor(() => expect(onSite()).toEqual(['Hello']));
   });
@@ -507,7 +507,7 @@ describe('offline work', () => {
     const release = site.hold('test_add_post');
     const { localId } = await offline.keep({ board: 1, text: 'Question' });
     const answer = await offline.keep({ board: 1, text: 'Answer' }, { after: localId });
-    expect(await services.get(CoreOfflineQueue).retry(answer, 10)).toBeUndefined();
+    expect(await services.get(CoreOfflineQueue).sendItem(answer, 10)).toBeUndefined();
     release();
     await vi.waitFor(() => expect(onSite()).toEqual(['Question', 'Answer']));
   });

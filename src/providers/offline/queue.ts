@@ -36,8 +36,8 @@ const FIRST: OfflinePlace = { turn: 0, id: 0 };
 export class CoreOfflineQueue {
   static readonly CHANGED = CoreOfflineStore.CHANGED;
   /** Triggered once when the waiting work with one sync id has been sent or refused, as far as that was possible. */
-  static readonly SENT = CoreOfflineTaken.SENT;
-  /** Triggered like `SENT`, but only for work that was sent in the background. Screens have to load again then. */
+  static readonly SETTLED = CoreOfflineTaken.SETTLED;
+  /** Triggered like `SETTLED`, but only for work that was sent in the background. Screens have to load again then. */
   static readonly SYNCED = 'offline_work_synced' as CoreSiteEvent<CoreOfflineChange>;
 
   private readonly app = inject(CoreAppProvider);
@@ -76,7 +76,8 @@ export class CoreOfflineQueue {
   }
 
   /**
-   * Keeps an item, and the work after it, from being sent while a form changes it.
+   * Keeps an item, and the work after it, from being sent while a form changes it. A screen that works with everything
+   * under a sync id, such as the player of a quiz, uses `CoreSyncProvider.blockOperation` instead.
    *
    * @returns A function that ends this and sends what has waited.
    */
@@ -125,17 +126,17 @@ export class CoreOfflineQueue {
   }
 
   /**
-   * Sends an item again. If it comes after another item that the site doesn't have, that one is sent first.
+   * Sends a stored item, for the first time or again. If it comes after another item that the site doesn't have, that one is sent first.
    *
    * @param patience How long to wait for the site, in milliseconds.
    */
-  async retry({ siteId, localId }: Pick<CoreOfflineItem, 'siteId' | 'localId'>, patience?: number): Promise<any> {
+  async sendItem({ siteId, localId }: Pick<CoreOfflineItem, 'siteId' | 'localId'>, patience?: number): Promise<any> {
     const longest = await this.limitPatience(siteId, patience);
     const rows = await this.store.rowsOf(siteId);
     await rows.forgetProblem(-localId);
     const [row] = await rows.get({ id: -localId });
     if (row?.parent && row.parentanswer === null) {
-      await this.retry({ siteId, localId: -row.parent }, patience);
+      await this.sendItem({ siteId, localId: -row.parent }, patience);
     }
     if (row) {
       this.store.tellChange(row, siteId);
@@ -145,7 +146,7 @@ export class CoreOfflineQueue {
   }
 
   /**
-   * Removes an item because the user takes it back. If the site may have got it, it is taken back there as well, where
+   * Removes an item because the user withdraws it. If the site may have got it, it is withdrawn there as well, where
    * the feature can do that.
    *
    * @returns False when the site had it before.
@@ -195,7 +196,7 @@ export class CoreOfflineQueue {
     return this.app.isOnline() ? 'core.form.onitsway' : 'core.datastoredoffline';
   }
 
-  /** Whether work with this sync id is being sent, so that `SENT` will be triggered. */
+  /** Whether work with this sync id is being sent, so that `SETTLED` will be triggered. */
   isSending(siteId: string, component: string, syncId: number | string): boolean {
     return this.running.has(runKey(siteId, component, JSON.stringify(syncId)));
   }
@@ -379,7 +380,7 @@ export class CoreOfflineQueue {
         const result = await this.files.whileUsed(next.files, () => this.sender.send(next, rows, siteId, feature));
         results.add(result);
         // Work with a key doesn't depend on what was done before it.
-        if (result === 'failed' && next.key === null) {
+        if (result === 'failedAndStops' && next.key === null) {
           break;
         }
         row = await this.findNext(rows, component, syncid, tried, { ...next, id: next.id - 1 });
@@ -390,13 +391,13 @@ export class CoreOfflineQueue {
         this.events.trigger(CoreOfflineQueue.CHANGED, change, siteId);
       }
       if (results.has('sent') || results.has('refused')) {
-        this.events.trigger(CoreOfflineQueue.SENT, change, siteId);
+        this.events.trigger(CoreOfflineQueue.SETTLED, change, siteId);
       }
     }
     await this.store.tidyFiles(siteId);
     // When the site takes work again, the rest should be sent soon.
     const wasPlanned = results.has('sent') && this.retries.end(siteId);
-    const hasFailed = results.has('failed') || results.has('faulty');
+    const hasFailed = results.has('failedAndStops') || results.has('failedAlone');
     if (wasPlanned || hasFailed) {
       this.planNextTry(siteId, hasFailed);
     }

@@ -145,7 +145,7 @@ export class OfflineRows {
     return !!(await this.db.execute(sql, params)).rowsAffected;
   }
 
-  /** @returns False when the user has changed the work or taken it back, so that this version must not be sent. */
+  /** @returns False when the user has changed the work or withdrawn it, so that this version must not be sent. */
   async markAsTried(callid: string): Promise<boolean> {
     return !!(await this.db.execute(`UPDATE ${TABLE} SET tried = 1 WHERE callid = ?`, [callid])).rowsAffected;
   }
@@ -195,7 +195,7 @@ export class OfflineRows {
   }
 
   /**
-   * Takes work back. If the site may have it, the row stays, hidden, until the work was taken back on the site, too. If
+   * Withdraws work. If the site may have it, the row stays, hidden, until the work was withdrawn on the site, too. If
    * the application ends between the two steps, the second is done with the next sending.
    *
    * @param orphaned The problem of work that can't be sent without this.

@@ -19,10 +19,18 @@ import type { OfflineRow } from './table';
 import { CoreOfflineTaken } from './taken';
 
 /**
- * The result of trying to send one piece of work. "failed" and "faulty" are errors of the site that nobody has
- * foreseen. After "failed" the following work has to wait, after "faulty" it hasn't.
+ * The result of trying to send one piece of work. The two that begin with "failed" are errors of the site that nobody
+ * has foreseen: the work is tried again later.
  */
-export type Sent = 'sent' | 'refused' | 'failed' | 'faulty' | 'skipped';
+export type Sent =
+  | 'sent'
+  | 'refused'
+  /** The following work has to wait, too. */
+  | 'failedAndStops'
+  /** The following work needn't wait: this has failed for so long, or the fault lies in this work alone. */
+  | 'failedAlone'
+  /** It has to wait for something else, or the user has just changed it. */
+  | 'skipped';
 
 /** How long such errors may hold up the following work, in milliseconds. */
 const LONGEST_DELAY = 86400000;
@@ -89,7 +97,7 @@ export class CoreOfflineSender {
   private async deliver(delivery: OfflineDelivery): Promise<Sent> {
     const { row, rows } = delivery;
     let filesOnSite: CoreAttachment[] | undefined;
-    // The user may change the work or take it back between two attempts.
+    // The user may change the work or withdraw it between two attempts.
     while (await rows.markAsTried(row.callid)) {
       const attempt = runInInjectionContext(this.injector, () => new OfflineAttempt(delivery, filesOnSite));
       const result = await attempt.run();
@@ -203,7 +211,7 @@ export class CoreOfflineSender {
       const since = item.problem?.since ?? now;
       await rows.keepProblem(row.callid, { message, name, text, link, fields, theirs, since }, isRefused);
       if (!isRefused) {
-        return error instanceof CoreWSError && now - since < LONGEST_DELAY ? 'failed' : 'faulty';
+        return error instanceof CoreWSError && now - since < LONGEST_DELAY ? 'failedAndStops' : 'failedAlone';
       }
     }
     const isKnown = this.tellOutcome(row, { error });
@@ -214,7 +222,7 @@ export class CoreOfflineSender {
     return 'refused';
   }
 
-  /** Tells the user that work which was taken back is still on the site. */
+  /** Tells the user that withdrawn work is still on the site. */
   private async tellItStays(row: OfflineRow, siteId: string, error = ''): Promise<void> {
     const { name } = await this.store.describe(toItem(row, siteId));
     if (name) {
