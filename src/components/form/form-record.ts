@@ -13,8 +13,6 @@ export interface CoreFormStart<Work extends object> {
   about?: unknown;
   /** The id of the waiting item that the user changes. */
   localId?: number;
-  /** The `localId` of another item that the site has to get first, such as the post that a reply answers. */
-  after?: number;
   /** The site has the record, and others may change it too. */
   isOnSite?: boolean;
   /** The site takes no changes now: see `CoreForm.isLocked`. */
@@ -120,8 +118,8 @@ export class CoreFormRecord<Work extends object> {
 
     return this.enqueue(async () => {
       const base = await this.findNewestBase(known);
-      const { localId, start, page } = this;
-      const written = await this.access.write(work, { localId, files, base, after: start.after, page });
+      const { localId, page } = this;
+      const written = await this.access.write(work, { localId, files, base, page });
       this.localId = written.localId;
       this.chosen.push(...files);
 
@@ -137,8 +135,8 @@ export class CoreFormRecord<Work extends object> {
 
     return this.enqueue(async () => {
       const base = await this.findNewestBase(known);
-      const { localId, start } = this;
-      const item = await this.access.keep(work, { localId, files, base, after: start.after });
+      const { localId } = this;
+      const item = await this.access.keep(work, { localId, files, base });
       this.item = item;
       this.localId = item.localId;
       this.chosen.push(...files);

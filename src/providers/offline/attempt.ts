@@ -87,7 +87,7 @@ export class OfflineAttempt {
     steps: Pick<CoreOfflineSending, 'files' | 'uploadFiles' | 'write'>,
   ): Promise<void> {
     const { row, site, siteId, feature } = this.delivery;
-    const sending = { site, siteId, parent: parse(row.parentanswer), begun: this.base?.work, ...steps };
+    const sending = { site, siteId, begun: this.base?.work, ...steps };
     const earlier = parse(row.earlier);
     if (row.removed) {
       if (row.earlier !== null) {

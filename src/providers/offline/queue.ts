@@ -126,7 +126,7 @@ export class CoreOfflineQueue {
   }
 
   /**
-   * Sends a stored item, for the first time or again. If it comes after another item that the site doesn't have, that one is sent first.
+   * Sends a stored item, for the first time or again.
    *
    * @param patience How long to wait for the site, in milliseconds.
    */
@@ -135,9 +135,6 @@ export class CoreOfflineQueue {
     const rows = await this.store.rowsOf(siteId);
     await rows.forgetProblem(-localId);
     const [row] = await rows.get({ id: -localId });
-    if (row?.parent && row.parentanswer === null) {
-      await this.sendItem({ siteId, localId: -row.parent }, patience);
-    }
     if (row) {
       this.store.tellChange(row, siteId);
     }
@@ -155,7 +152,7 @@ export class CoreOfflineQueue {
     const rows = await this.store.rowsOf(siteId);
     const [row] = await rows.get({ id: -localId });
     // The site may have got the item in this very moment.
-    if (!row || !(await rows.remove(row.id, this.sender.describeOrphan()))) {
+    if (!row || !(await rows.remove(row.id))) {
       return false;
     }
     this.taken.forget(siteId, localId);

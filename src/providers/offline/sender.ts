@@ -11,7 +11,7 @@ import { CoreSyncProvider } from '../sync';
 import { CoreTranslateProvider } from '../translate';
 import { CoreDomUtilsProvider } from '../utils/dom';
 import { OfflineAttempt, type OfflineDelivery } from './attempt';
-import { type CoreOfflineBase, type CoreOfflineItem, type CoreOfflineProblem, parse, toItem } from './item';
+import { type CoreOfflineBase, type CoreOfflineItem, parse, toItem } from './item';
 import type { OfflineRows } from './rows';
 import { CoreOfflineStore } from './store';
 import type { CoreSyncBaseProvider } from './sync-base';
@@ -29,7 +29,7 @@ export type Sent =
   | 'failedAndStops'
   /** The following work needn't wait: this has failed for so long, or the fault lies in this work alone. */
   | 'failedAlone'
-  /** It has to wait for something else, or the user has just changed it. */
+  /** Only a newer version of the application can send it, or the user has just changed it. */
   | 'skipped';
 
 /** How long such errors may hold up the following work, in milliseconds. */
@@ -72,10 +72,6 @@ export class CoreOfflineSender {
     siteId: string,
     feature: CoreSyncBaseProvider<any, any>,
   ): Promise<Sent> {
-    const hindrance = await this.findHindrance(row, rows, siteId);
-    if (hindrance) {
-      return hindrance;
-    }
     const item = toItem(row, siteId, feature.format);
     if (item.isNewer) {
       return 'skipped';
@@ -113,24 +109,6 @@ export class CoreOfflineSender {
     }
 
     return 'skipped';
-  }
-
-  /** Finds out whether the work has to wait for an earlier item, whose answer it needs. */
-  private async findHindrance(row: OfflineRow, rows: OfflineRows, siteId: string): Promise<Sent | undefined> {
-    const { parent, parentanswer, removed, callid } = row;
-    if (!parent || parentanswer !== null || removed) {
-      return undefined;
-    }
-    if ((await rows.get({ id: parent })).length) {
-      return 'skipped';
-    }
-    row.parentanswer = this.taken.answerTo(siteId, -parent) ?? null;
-    if (row.parentanswer !== null) {
-      return undefined;
-    }
-    await rows.keepProblem(callid, this.describeOrphan(), true);
-
-    return 'refused';
   }
 
   /**
@@ -247,11 +225,6 @@ export class CoreOfflineSender {
     resolve?.(outcome);
 
     return !!resolve;
-  }
-
-  /** Describes the problem of work whose earlier item won't reach the site any more. */
-  describeOrphan(): CoreOfflineProblem {
-    return { message: this.translate.instant('core.offline.parentgone'), isOrphan: true };
   }
 }
 

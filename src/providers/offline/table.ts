@@ -10,7 +10,7 @@ import type { CoreSiteTableSchema } from '../sites';
 export const OFFLINE_TABLE: CoreSiteTableSchema = {
   name: 'offline_work',
   columns: [
-    // What it is. An id is never used again, because other work may name it.
+    // What it is. An id is never used again, because forms may still know it.
     { name: 'id', type: 'INTEGER', primaryKey: true, autoIncrement: true },
     { name: 'component', type: 'TEXT', notNull: true },
     { name: 'syncid', type: 'TEXT', notNull: true },
@@ -32,10 +32,6 @@ export const OFFLINE_TABLE: CoreSiteTableSchema = {
     { name: 'former', type: 'TEXT', notNull: true, default: "''" },
     // The site's answer to the older versions that it has. With it the work is sent as a change of those.
     { name: 'earlier', type: 'TEXT' },
-
-    // The id of other work that has to reach the site before, and the site's answer to that once it has.
-    { name: 'parent', type: 'INTEGER' },
-    { name: 'parentanswer', type: 'TEXT' },
 
     // Why the site didn't take it, and whether that is its last word.
     { name: 'problem', type: 'TEXT' },
@@ -62,7 +58,7 @@ export const OFFLINE_TABLE: CoreSiteTableSchema = {
     { name: 'turn', type: 'INTEGER', notNull: true, default: 0 },
   ],
   uniqueKeys: [['component', 'key']],
-  indexes: [['component', 'syncid', 'turn'], ['callid'], ['parent'], ['turn']],
+  indexes: [['component', 'syncid', 'turn'], ['callid'], ['turn']],
 };
 
 export interface OfflineRow {
@@ -78,8 +74,6 @@ export interface OfflineRow {
   tried: number;
   former: string;
   earlier: string | null;
-  parent: number | null;
-  parentanswer: string | null;
   problem: string | null;
   refused: number;
   removed: number;
