@@ -27,6 +27,8 @@ export interface PracticeContext {
    * `Practice.current`.
    */
   isCompared?: boolean;
+  /** For `Practice.current`: the same call with the values that the caller began with. */
+  original?: any;
 }
 
 /** Thrown to refuse a call that is wrong or not allowed. */

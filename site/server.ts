@@ -384,7 +384,7 @@ export class PracticeSite {
     if (original) {
       const current = this.practices.map((practice) => (practice.current as any)?.[name]).find((known) => known);
 
-      return run(withoutConflict(params, original, current?.(params, context) ?? {}), {
+      return run(withoutConflict(params, original, current?.(params, { ...context, original }) ?? {}), {
         ...context,
         isCompared: !!current,
       });

@@ -569,7 +569,7 @@ const WRITES: Record<string, Write<any>> = {
       const attemptid = attemptsAt(server.world).at(-1)!.id;
       const item = await services.get(AddonModQuizOfflineProvider).keep({ ...work, attemptid }, {}, siteId);
 
-      return services.get(CoreOfflineQueue).retry(item, PATIENCE);
+      return services.get(CoreOfflineQueue).sendItem(item, PATIENCE);
     },
     see: ({ content }) => content.value!.nextStep === 'addon.mod_quiz.continueattemptquiz',
     seen: false,

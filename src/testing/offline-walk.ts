@@ -233,9 +233,7 @@ class Device {
     for (const siteId of this.accounts.values()) {
       const db = await this.services.get(CoreSitesProvider).getSiteDb(siteId);
       const rows = await db.getRecords<OfflineRow>(OFFLINE_TABLE.name);
-      const isRefused = (row?: OfflineRow): boolean =>
-        !!row && (!!row.refused || isRefused(rows.find(({ id }) => id === row.parent)));
-      const stuck = rows.find((row) => row.saved && !isRefused(row));
+      const stuck = rows.find(({ saved, refused }) => saved && !refused);
       if (stuck) {
         throw new Error(`Device ${this.number} never sends ${JSON.stringify(stuck)}`);
       }

@@ -231,6 +231,21 @@ function addSeries(
   return added;
 }
 
+/** The event in the way in which the caller has described it: a length in minutes is also a time at which it ends. */
+function describeLike(
+  { duration, repeat }: AddonCalendarSubmitEventData,
+  event: PracticeEvent,
+  context: PracticeContext,
+): AddonCalendarSubmitEventData {
+  const { repeatid, repeateditall, ...data } = toFormData(show(event, context));
+
+  return toSubmitData({
+    ...data,
+    ...(duration === 2 && event.timeduration && { duration, timedurationminutes: event.timeduration / 60 }),
+    ...(repeat ? { repeat, repeats: seriesOf(event, context.world).length } : { repeatid, repeateditall }),
+  });
+}
+
 function removeEvents(world: PracticeWorld, eventIds: number[]): void {
   calendars.set(
     world,
@@ -246,7 +261,7 @@ export default definePractice({
 
   current: {
     core_calendar_save_event: ({ eventid }, context) =>
-      eventid ? { event: toSubmitData(toFormData(show(findEvent(eventid, context), context))) } : {},
+      eventid ? { event: describeLike(context.original.event, findEvent(eventid, context), context) } : {},
   },
 
   functions: {

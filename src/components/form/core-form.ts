@@ -333,7 +333,7 @@ export class CoreForm<Work extends object, Answer = any> {
     this.isDraftStored = true;
     const record = this.record!;
     try {
-      const item = await record.save(this.content);
+      const item = await record.keep(this.content);
       if (this.is('storing')) {
         this.enter('sending');
       }
@@ -356,13 +356,13 @@ export class CoreForm<Work extends object, Answer = any> {
    */
   async post(work: Work, next: Work): Promise<Answer | undefined> {
     const posted = this.record!;
-    const saving = posted.save({ work, files: this.allFiles });
+    const saving = posted.keep({ work, files: this.allFiles });
     posted.end();
     this.stopTimer();
     this.record = this.createRecord({ ...posted.start, value: next, files: [], localId: undefined }, saving);
     this.showAsSaved(this.record.savedContent);
 
-    return this.queue.retry(await saving);
+    return this.queue.sendItem(await saving);
   }
 
   /** Replaces the user's own value by the one that somebody else has written. */
@@ -506,7 +506,7 @@ export class CoreForm<Work extends object, Answer = any> {
    */
   private async send(item: CoreOfflineItem<Work>): Promise<Answer | undefined> {
     const { patience = PATIENCE } = this.options;
-    const answer: Answer | undefined = await this.queue.retry(item, patience < Infinity ? patience : undefined);
+    const answer: Answer | undefined = await this.queue.sendItem(item, patience < Infinity ? patience : undefined);
     if (!this.options.isQuiet) {
       const text = answer === undefined ? this.queue.waitingText : 'core.form.sent';
       this.domUtils.showToast(text, true, 3000, '', false);

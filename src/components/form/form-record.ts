@@ -13,8 +13,6 @@ export interface CoreFormStart<Work extends object> {
   about?: unknown;
   /** The id of the waiting item that the user changes. */
   localId?: number;
-  /** The `localId` of another item that the site has to get first, such as the post that a reply answers. */
-  after?: number;
   /** The site has the record, and others may change it too. */
   isOnSite?: boolean;
   /** The site takes no changes now: see `CoreForm.isLocked`. */
@@ -39,6 +37,12 @@ export interface CoreFormContent<Work> {
 /**
  * Reads and stores the offline item that a form edits, and merges the user's version of it with what others have
  * changed. Its operations run one after the other.
+ *
+ * It knows three versions besides the one on the screen:
+ *
+ * - `savedContent` is the user's own last one. By it the form tells whether there are unsaved changes.
+ * - `base` is what the site had when the user's changes began. By it the site tells who has changed what.
+ * - `outdated` has values that `base` had before. A page that reads an old answer again would bring them back.
  */
 export class CoreFormRecord<Work extends object> {
   /** The stored item: saved work, a draft, or both. */
@@ -114,8 +118,8 @@ export class CoreFormRecord<Work extends object> {
 
     return this.enqueue(async () => {
       const base = await this.findNewestBase(known);
-      const { localId, start, page } = this;
-      const written = await this.access.write(work, { localId, files, base, after: start.after, page });
+      const { localId, page } = this;
+      const written = await this.access.write(work, { localId, files, base, page });
       this.localId = written.localId;
       this.chosen.push(...files);
 
@@ -123,7 +127,7 @@ export class CoreFormRecord<Work extends object> {
     });
   }
 
-  save(content: CoreFormContent<Work>): Promise<CoreOfflineItem<Work>> {
+  keep(content: CoreFormContent<Work>): Promise<CoreOfflineItem<Work>> {
     const work = structuredClone(content.work);
     const files = [...content.files];
     // Answers that come from now on are not what the user has seen while writing.
@@ -131,8 +135,8 @@ export class CoreFormRecord<Work extends object> {
 
     return this.enqueue(async () => {
       const base = await this.findNewestBase(known);
-      const { localId, start } = this;
-      const item = await this.access.save(work, { localId, files, base, after: start.after });
+      const { localId } = this;
+      const item = await this.access.keep(work, { localId, files, base });
       this.item = item;
       this.localId = item.localId;
       this.chosen.push(...files);

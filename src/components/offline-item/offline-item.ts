@@ -92,7 +92,7 @@ export class CoreOfflineItemComponent implements OnChanges, OnDestroy {
   protected async tryAgain(): Promise<void> {
     this.isBusy = true;
     try {
-      await this.queue.retry(this.item);
+      await this.queue.sendItem(this.item);
     } catch (error) {
       this.domUtils.showErrorModalDefault(error, 'core.offline.refused', true);
     } finally {

@@ -54,8 +54,8 @@ export class GalleryOfflinePage implements OnInit, OnDestroy {
         await this.file.writeFile('tmp/potato.txt', 'Soft after an hour'),
         await this.file.writeFile('tmp/table.csv', 'time,weight'),
       ];
-      const first = await this.notes.keep({ board: 'kept', text: 'Then the size of the molecule matters.' });
-      await this.notes.keep({ board: 'kept', text: 'Or its charge?' }, { after: first.localId });
+      await this.notes.keep({ board: 'kept', text: 'Then the size of the molecule matters.' });
+      await this.notes.keep({ board: 'kept', text: 'Or its charge?' });
       await this.notes
         .save({ board: 'sent', text: 'Our potato went soft! We put it into salt water for an hour.' })
         .catch(() => undefined);

@@ -338,7 +338,7 @@ describe('own work among what the site has said', () => {
     await tell(CoreOfflineTaken.CHANGED);
     expect(loader.value).toBe('site,mine');
 
-    await tell(CoreOfflineTaken.SENT);
+    await tell(CoreOfflineTaken.SETTLED);
     answers[1]('old');
     await settle();
     expect(loader.value).toBe('old,mine');

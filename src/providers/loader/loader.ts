@@ -199,7 +199,7 @@ export class CoreLoader<T, Choices = unknown, Answer = T, Load extends CoreLoad<
         (change) => this.isFollowed(change) && void this.addOwnWorkAgain(),
         this.siteId,
       ),
-      events.on(CoreOfflineTaken.SENT, (change) => this.isFollowed(change) && void this.reload(true), this.siteId),
+      events.on(CoreOfflineTaken.SETTLED, (change) => this.isFollowed(change) && void this.reload(true), this.siteId),
       events.on(CoreEventsProvider.USERS_CHANGED, reloadStored, this.siteId),
       events.on(CoreEventsProvider.MY_COURSES_CHANGED, reloadStored, this.siteId),
       // The loaded records may hold texts in the application's language.

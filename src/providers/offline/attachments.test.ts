@@ -192,7 +192,7 @@ test('a file that its writer deletes while it is on its way goes again', async (
   expect(onSite()).toEqual(['a: ada', 'mine: mina']);
 
   const { draft, base } = (await form.open(localId))!;
-  await form.save(draft!.work, { localId, files: draft!.files, base });
+  await form.keep(draft!.work, { localId, files: draft!.files, base });
   await sendAll();
   expect(onSite()).toEqual(['a: ada']);
 });

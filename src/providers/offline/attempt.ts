@@ -13,7 +13,7 @@ import { type CoreOfflineBase, type CoreOfflineItem, type CoreOfflineSending, pa
 import type { OfflineRows } from './rows';
 import type { CoreSyncBaseProvider } from './sync-base';
 import type { OfflineRow } from './table';
-import { findOriginal, listOf, mergeFiles, placeInWork, takeFiles } from './versions';
+import { captureCall, listOf, mergeFiles, placeInWork, takeFiles } from './changes-of-others';
 
 /** One version of a piece of work that is being sent. */
 export interface OfflineDelivery {
@@ -80,18 +80,18 @@ export class OfflineAttempt {
 
   /**
    * Calls the method of the feature that fits: the site may have nothing of the work, an older version, or something
-   * that has to be taken back.
+   * that has to be withdrawn.
    */
   private async letFeatureSend(
     work: any,
     steps: Pick<CoreOfflineSending, 'files' | 'uploadFiles' | 'write'>,
   ): Promise<void> {
     const { row, site, siteId, feature } = this.delivery;
-    const sending = { site, siteId, parent: parse(row.parentanswer), begun: this.base?.work, ...steps };
+    const sending = { site, siteId, begun: this.base?.work, ...steps };
     const earlier = parse(row.earlier);
     if (row.removed) {
       if (row.earlier !== null) {
-        await feature.takeBack?.(work, earlier, sending);
+        await feature.withdraw?.(work, earlier, sending);
       }
     } else if (row.earlier === null || row.key !== null) {
       await feature.send(work, sending);
@@ -154,7 +154,7 @@ export class OfflineAttempt {
     const { row, rows, item, feature } = this.delivery;
     const original =
       this.base &&
-      (await findOriginal(name, this.base, { files: this.files, areas: this.areas }, (before, steps) =>
+      (await captureCall(name, this.base, { files: this.files, areas: this.areas }, (before, steps) =>
         this.letFeatureSend(before, steps),
       ));
     // Once the site has new work, others can change it there, and its writer goes on from this version.

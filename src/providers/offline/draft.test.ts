@@ -77,19 +77,19 @@ test('what is being written stays on the device, with its files, and changes wha
   expect(left).toMatchObject({ localId, isSaved: false, draft: { work: { text: 'Half a' } } });
   expect(await file.readFile(left.draft!.files[0].fullPath!)).toBe('a');
 
-  await form.save({ text: 'First' }, { localId });
+  await form.keep({ text: 'First' }, { localId });
   expect(await form.open()).toBeUndefined();
   await form.write({ text: 'Second' }, { localId });
   await queue.sendAll(siteId);
   expect(pages).toEqual(['First']);
   expect(await form.open(localId)).toMatchObject({ isSaved: false, draft: { work: { text: 'Second' } } });
-  await form.save({ text: 'Second' }, { localId });
+  await form.keep({ text: 'Second' }, { localId });
   await queue.sendAll(siteId);
   expect(pages).toEqual(['Second']);
   expect(await services.get(CoreOfflineStore).getAll(siteId)).toEqual([]);
 
   if (process.env['MEASURE']) {
-    for (let i = 0; i < 2000; i++) await form.save({ text: 'w'.repeat(200) }, {});
+    for (let i = 0; i < 2000; i++) await form.keep({ text: 'w'.repeat(200) }, {});
     const { localId } = await form.write({ text: 'x' }, {});
     for (const size of [1e3, 1e5, 1e6]) {
       const start = performance.now();

@@ -9,8 +9,9 @@ import { OFFLINE_TABLE } from './table';
 import type { CoreSyncBaseProvider } from './sync-base';
 
 /**
- * Has the offline work sent that features declare in `offline`, in the background. Their code is loaded once something
- * waits.
+ * Tells the queue to send everything that waits: with a new connection, after a start of the application, and from time
+ * to time. It also finds the `…SyncProvider` that a feature has declared in `offline`, whose code is only loaded when
+ * there is something to send.
  */
 @Injectable({ providedIn: 'root' })
 export class CoreOfflineFeatures {

@@ -32,8 +32,6 @@ export interface CoreOfflineItem<Work = any> {
   base?: CoreOfflineBase;
   /** An older version that the site may have, because its answer was lost. */
   sent?: Work;
-  /** `localId` of a refused item that the site has to get before this one. */
-  waitsFor?: number;
   /** The stored text of work that this version of the application can't read. `work` is missing then. */
   unreadable?: string;
   /** A newer version of the application has stored the work. Only that version can read and send it. */
@@ -75,7 +73,7 @@ export interface CoreOfflineProblem {
   /** The messages for single fields, and the values that somebody else has given them meanwhile. */
   fields?: Record<string, string>;
   theirs?: Record<string, unknown>;
-  /** An earlier item that the site had to get first was taken back, so this one can't be sent at all. */
+  /** What is left of a form that is no longer there: it can be copied, but not sent. */
   isOrphan?: boolean;
   /** Since when sending has failed because of an error of the site, in milliseconds. */
   since?: number;
@@ -101,8 +99,6 @@ export interface CoreOfflineSending {
    * @returns The id of the upload area, for the function that takes the files.
    */
   uploadFiles(field?: string): Promise<number>;
-  /** The site's answer to the work that this one comes after. */
-  parent?: any;
   /** The version that a change started from. The site may have it under another name by now. */
   begun?: any;
 }
@@ -112,8 +108,6 @@ export interface CoreOfflineOptions {
   localId?: number;
   /** The files of the work. New ones are copied. */
   files?: CoreAttachment[];
-  /** `localId` of what has to be on the site first, such as the post that a reply answers. */
-  after?: number;
   /** The work is only kept in its form. If it is new and the site refuses it, nothing stays on the device. */
   staysInForm?: boolean;
   /** The version that the changes started from, for something that others may change, too. */

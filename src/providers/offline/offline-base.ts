@@ -16,7 +16,7 @@ export interface CoreOfflineFormAccess<Work> {
   key: string;
   open(localId?: number): Promise<CoreOfflineItem<Work> | undefined>;
   write(work: Work, options: CoreOfflineOptions): ReturnType<CoreOfflineStore['keepDraft']>;
-  save(work: Work, options: CoreOfflineOptions): Promise<CoreOfflineItem<Work>>;
+  keep(work: Work, options: CoreOfflineOptions): Promise<CoreOfflineItem<Work>>;
   discard(localId: number): Promise<void>;
   /** Whether the site has got the work since this start of the application. */
   wasSent(localId: number): boolean;
@@ -103,7 +103,7 @@ export abstract class CoreOfflineBaseProvider<
         return store.getForForm(siteId, component, { localId, key, format: this });
       },
       write: (work, options) => store.keepDraft(siteId, { ...this.describeWork(work, options), key }),
-      save: (work, options) => queue.keep(siteId, this.describeWork(work, options)),
+      keep: (work, options) => queue.keep(siteId, this.describeWork(work, options)),
       holdFiles: (shown) => files.use(shown),
       clearTmpFiles: (chosen) => uploader.clearTmpFiles(chosen),
       discard: (localId) => store.discardDraft({ siteId, localId, component, syncId: this.syncIdOf(first) }),
@@ -139,7 +139,7 @@ export abstract class CoreOfflineBaseProvider<
   }
 
   /**
-   * Removes work because the user takes it back, or doesn't need what the site has refused.
+   * Removes work because the user withdraws it, or doesn't need what the site has refused.
    *
    * @returns False when the site has the work already: then it has to be deleted there.
    */

@@ -53,7 +53,11 @@ export class CoreOfflineList<Work extends object, Id extends number | string = n
     const events = inject(CoreEventsProvider);
     const observers = [
       events.on(CoreOfflineQueue.CHANGED, (change) => this.isOwn(change) && void this.load(), this.siteId),
-      events.on(CoreOfflineQueue.SENT, (change) => this.isOwn(change) && void options.loader.reload(true), this.siteId),
+      events.on(
+        CoreOfflineQueue.SETTLED,
+        (change) => this.isOwn(change) && void options.loader.reload(true),
+        this.siteId,
+      ),
     ];
     const shown = options.loader.shown.subscribe(() => void this.load());
     inject(DestroyRef).onDestroy(() => {

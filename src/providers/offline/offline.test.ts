@@ -26,8 +26,6 @@ import { OFFLINE_TABLE } from './table';
 interface Post {
   board: number;
   text: string;
-  /** The post that it answers, unless that one has to be sent first. */
-  parent?: number;
   /** What the board has once under this name. */
   mark?: string;
 }
@@ -58,15 +56,15 @@ class BoardSync extends CoreSyncBaseProvider<Post> {
   protected readonly offline = inject(BoardOffline);
   override readonly autoSynced = vi.fn();
 
-  send(post: Post, { write, parent }: CoreOfflineSending): Promise<unknown> {
-    return write('test_add_post', { ...post, parent: post.parent ?? parent?.id });
+  send(post: Post, { write }: CoreOfflineSending): Promise<unknown> {
+    return write('test_add_post', post);
   }
 
   override sendChange({ text }: Post, { id }: { id: number }, { write }: CoreOfflineSending): Promise<unknown> {
     return write('test_change_post', { id, text });
   }
 
-  override takeBack(_post: Post, { id }: { id: number }, { write }: CoreOfflineSending): Promise<unknown> {
+  override withdraw(_post: Post, { id }: { id: number }, { write }: CoreOfflineSending): Promise<unknown> {
     return write('test_delete_post', { id });
   }
 
@@ -113,88 +111,77 @@ afterAll(() => site.stop());
 
 const FEATURE: CoreFeature = { offline: { Board: async () => BoardSync } };
 
-test(
-  'whatever goes wrong, what was written last stands there once, below what it answers',
-  { timeout: 120000 },
-  async () => {
-    interface Written {
-      text: string;
-      parent?: Written;
-      /** Where it was written, and as which one there. */
-      place: string;
-      localId?: number;
-      /** The site has refused it at some time, so others may come before it. */
-      wasRefused?: boolean;
-      /** Nobody changes and removes something in the same moment. */
-      isBusy?: boolean;
-    }
-    const written = new Map<string, Written>();
-    let number = 0;
+test('whatever goes wrong, what was written last stands there once, in its order', { timeout: 120000 }, async () => {
+  interface Written {
+    text: string;
+    /** Where it was written, and as which one there. */
+    place: string;
+    localId?: number;
+    /** The site has refused it at some time, so others may come before it. */
+    wasRefused?: boolean;
+    /** Nobody changes and removes something in the same moment. */
+    isBusy?: boolean;
+  }
+  const written = new Map<string, Written>();
+  let number = 0;
 
-    const left = await walkOffline({
-      site,
-      features: [FEATURE],
-      users: ['mina', 'omar'],
-      steps: 500,
-      act: async ({ services, device, siteId, random, pick }) => {
-        const offline = services.get(BoardOffline);
-        const board = pick([1, 2]);
-        const item = random() < 0.6 ? pick(await offline.getItems(board, siteId)) : undefined;
-        const own = written.get(item?.work.text ?? '');
-        const before = own?.text ?? '';
-        // The site refuses some of them.
-        const text = `Post ${++number}${random() < 0.05 ? '!' : ''}`;
-        if (own?.isBusy) {
-          return;
-        }
+  const left = await walkOffline({
+    site,
+    features: [FEATURE],
+    users: ['mina', 'omar'],
+    steps: 500,
+    act: async ({ services, device, siteId, random, pick }) => {
+      const offline = services.get(BoardOffline);
+      const board = pick([1, 2]);
+      const item = random() < 0.6 ? pick(await offline.getItems(board, siteId)) : undefined;
+      const own = written.get(item?.work.text ?? '');
+      const before = own?.text ?? '';
+      // The site refuses some of them.
+      const text = `Post ${++number}${random() < 0.05 ? '!' : ''}`;
+      if (own?.isBusy) {
+        return;
+      }
 
-        if (item && own && random() < 0.3) {
-          own.isBusy = true;
-          own.text = '';
-          own.text = (await offline.remove(item)) ? '' : before;
-          own.isBusy = false;
-        } else if (item && own && random() < 0.5) {
-          own.isBusy = true;
-          own.text = text;
-          own.wasRefused ||= isLoud(text);
-          written.set(text, own);
-          // Sent before the application was started: the user is told to open it again.
-          await offline
-            .save({ ...item.work, text }, { localId: item.localId }, siteId)
-            .catch((error) => isRefusal(error) || (own.text = before));
-          own.isBusy = false;
-        } else {
-          const post: Written = { text, parent: own, place: [device, siteId, board].join(), wasRefused: isLoud(text) };
-          written.set(text, post);
-          await offline.keep({ board, text }, { after: item?.localId }, siteId).then(
-            ({ localId }) => (post.localId = localId),
-            () => written.delete(text),
-          );
-        }
-      },
-    });
+      if (item && own && random() < 0.3) {
+        own.isBusy = true;
+        own.text = '';
+        own.text = (await offline.remove(item)) ? '' : before;
+        own.isBusy = false;
+      } else if (item && own && random() < 0.5) {
+        own.isBusy = true;
+        own.text = text;
+        own.wasRefused ||= isLoud(text);
+        written.set(text, own);
+        // Sent before the application was started: the user is told to open it again.
+        await offline
+          .save({ ...item.work, text }, { localId: item.localId }, siteId)
+          .catch((error) => isRefusal(error) || (own.text = before));
+        own.isBusy = false;
+      } else {
+        const post: Written = { text, place: [device, siteId, board].join(), wasRefused: isLoud(text) };
+        written.set(text, post);
+        await offline.keep({ board, text }, {}, siteId).then(
+          ({ localId }) => (post.localId = localId),
+          () => written.delete(text),
+        );
+      }
+    },
+  });
 
-    const texts = [...posts.values(), ...left.map(({ work }) => work as Post)].map(({ text }) => text);
-    const wanted = [...new Set(written.values())].map(({ text }) => text);
-    expect(texts.filter(Boolean).sort()).toEqual(wanted.filter(Boolean).sort());
+  const texts = [...posts.values(), ...left.map(({ work }) => work as Post)].map(({ text }) => text);
+  const wanted = [...new Set(written.values())].map(({ text }) => text);
+  expect(texts.filter(Boolean).sort()).toEqual(wanted.filter(Boolean).sort());
 
-    const parents = new Map([...written.values()].map(({ text, parent }) => [text, parent]));
-    for (const { text, parent } of posts.values()) {
-      expect(text && posts.get(parent!)?.text, text).toEqual(text && parents.get(text)?.text);
-    }
-
-    const order = [...posts.values()].map(({ text }) => text);
-    const isLate = ({ wasRefused, parent }: Written): boolean => !!wasRefused || (!!parent && isLate(parent));
-    const sent = [...new Set(written.values())].filter(
-      (post) => post.text && post.localId && !isLate(post) && order.includes(post.text),
-    );
-    for (const place of new Set(sent.map((post) => post.place))) {
-      const begun = sent.filter((post) => post.place === place).sort((a, b) => b.localId! - a.localId!);
-      const own = begun.map(({ text }) => text);
-      expect(order.filter((text) => own.includes(text))).toEqual(own);
-    }
-  },
-);
+  const order = [...posts.values()].map(({ text }) => text);
+  const sent = [...new Set(written.values())].filter(
+    (post) => post.text && post.localId && !post.wasRefused && order.includes(post.text),
+  );
+  for (const place of new Set(sent.map((post) => post.place))) {
+    const begun = sent.filter((post) => post.place === place).sort((a, b) => b.localId! - a.localId!);
+    const own = begun.map(({ text }) => text);
+    expect(order.filter((text) => own.includes(text))).toEqual(own);
+  }
+});
 
 describe('offline work', () => {
   let services: Injector;
@@ -287,8 +274,13 @@ describe('offline work', () => {
     posts.get(1)!.text = 'Theirs';
     await expect(offline.save({ board: 1, text: 'Mine, and more' }, { localId })).rejects.toThrow('Somebody else');
     expect(onSite()).toEqual(['Theirs']);
-    const [{ problem }] = await offline.getItems(1);
-    expect(problem!.theirs).toEqual({ text: 'Theirs' });
+    const [item] = await offline.getItems(1);
+    expect(item.problem!.theirs).toEqual({ text: 'Theirs' });
+
+    // Who gives up their own version has seen the other one, which stays.
+    expect(await offline.remove(item)).toBe(true);
+    await services.get(CoreOfflineQueue).sendAll();
+    expect([onSite(), await waiting()]).toEqual([['Theirs'], []]);
   });
 
   test('keeps its order when the site fails over something, and is tried again soon', async () => {
@@ -305,7 +297,7 @@ describe('offline work', () => {
     expect(await offline.getItems(1)).toMatchObject([{ problem: { message: 'Too many visitors' } }, {}, {}]);
 
     const sent = new Promise<void>((resolve) => {
-      services.get(CoreEventsProvider).on(CoreOfflineQueue.SENT, () => resolve());
+      services.get(CoreEventsProvider).on(CoreOfflineQueue.SETTLED, () => resolve());
     });
     vi.advanceTimersByTime(6000);
     vi.useRealTimers();
@@ -380,22 +372,6 @@ describe('offline work', () => {
     Object.assign(offline, { version: 2 });
     await queue.sendAll();
     expect(onSite()).toEqual(['Other', 'Newer']);
-  });
-
-  test('says what it comes after, and goes on with that', async () => {
-    isOnline = false;
-    const { localId } = await offline.keep({ board: 1, text: 'Loud!' });
-    const reply = await offline.keep({ board: 1, text: 'Reply' }, { after: localId });
-    await offline.keep({ board: 1, text: 'Reply to the reply' }, { after: reply.localId });
-    isOnline = true;
-    await services.get(CoreOfflineQueue).sendAll();
-    const [, ...replies] = await offline.getItems(1);
-    expect(replies).toMatchObject([{ waitsFor: localId, isRefused: false }, { waitsFor: reply.localId }]);
-    expect(replies[1].problem!.message).toBe('core.offline.parentrefused');
-
-    await offline.save({ board: 1, text: 'Softly' }, { localId });
-    await services.get(CoreOfflineQueue).sendAll();
-    expect(onSite()).toEqual(['Softly', 'Reply', 'Reply to the reply']);
   });
 
   test('that was taken back is told of when it stays on the site', async () => {
@@ -498,18 +474,9 @@ describe('offline work', () => {
     vi.spyOn(services.get(CoreSitesProvider).getCurrentSite()!, 'isSilent', 'get').mockReturnValue(true);
     const release = site.hold('test_add_post');
     const queue = services.get(CoreOfflineQueue);
-    expect(await queue.retry(await offline.keep({ board: 1, text: 'Hello' }), 20000)).toBeUndefined();
+    expect(await queue.sendItem(await offline.keep({ board: 1, text: 'Hello' }), 20000)).toBeUndefined();
     release();
     await vi.waitFor(() => expect(onSite()).toEqual(['Hello']));
-  });
-
-  test('keeps no form open for what has to be sent before', { timeout: 20000 }, async () => {
-    const release = site.hold('test_add_post');
-    const { localId } = await offline.keep({ board: 1, text: 'Question' });
-    const answer = await offline.keep({ board: 1, text: 'Answer' }, { after: localId });
-    expect(await services.get(CoreOfflineQueue).retry(answer, 10)).toBeUndefined();
-    release();
-    await vi.waitFor(() => expect(onSite()).toEqual(['Question', 'Answer']));
   });
 
   test('is left alone while a screen of the same account edits it', async () => {

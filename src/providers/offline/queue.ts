@@ -14,7 +14,15 @@ import { CoreTranslateProvider } from '../translate';
 import { CoreDomUtilsProvider } from '../utils/dom';
 import { CoreOfflineFeatures } from './features';
 import { CoreOfflineFiles } from './files';
-import { type CoreOfflineChange, type CoreOfflineItem, type CoreOfflineNewWork, isWaiting, toItem } from './item';
+import {
+  type CoreOfflineChange,
+  type CoreOfflineItem,
+  type CoreOfflineNewWork,
+  type CoreOfflineProblem,
+  isWaiting,
+  parse,
+  toItem,
+} from './item';
 import { CoreOfflineRetries } from './retries';
 import type { OfflinePlace, OfflineRows } from './rows';
 import { CoreOfflineSender, type Outcome, type Sent } from './sender';
@@ -36,8 +44,8 @@ const FIRST: OfflinePlace = { turn: 0, id: 0 };
 export class CoreOfflineQueue {
   static readonly CHANGED = CoreOfflineStore.CHANGED;
   /** Triggered once when the waiting work with one sync id has been sent or refused, as far as that was possible. */
-  static readonly SENT = CoreOfflineTaken.SENT;
-  /** Triggered like `SENT`, but only for work that was sent in the background. Screens have to load again then. */
+  static readonly SETTLED = CoreOfflineTaken.SETTLED;
+  /** Triggered like `SETTLED`, but only for work that was sent in the background. Screens have to load again then. */
   static readonly SYNCED = 'offline_work_synced' as CoreSiteEvent<CoreOfflineChange>;
 
   private readonly app = inject(CoreAppProvider);
@@ -76,7 +84,8 @@ export class CoreOfflineQueue {
   }
 
   /**
-   * Keeps an item, and the work after it, from being sent while a form changes it.
+   * Keeps an item, and the work after it, from being sent while a form changes it. A screen that works with everything
+   * under a sync id, such as the player of a quiz, uses `CoreSyncProvider.blockOperation` instead.
    *
    * @returns A function that ends this and sends what has waited.
    */
@@ -125,18 +134,15 @@ export class CoreOfflineQueue {
   }
 
   /**
-   * Sends an item again. If it comes after another item that the site doesn't have, that one is sent first.
+   * Sends a stored item, for the first time or again.
    *
    * @param patience How long to wait for the site, in milliseconds.
    */
-  async retry({ siteId, localId }: Pick<CoreOfflineItem, 'siteId' | 'localId'>, patience?: number): Promise<any> {
+  async sendItem({ siteId, localId }: Pick<CoreOfflineItem, 'siteId' | 'localId'>, patience?: number): Promise<any> {
     const longest = await this.limitPatience(siteId, patience);
     const rows = await this.store.rowsOf(siteId);
     await rows.forgetProblem(-localId);
     const [row] = await rows.get({ id: -localId });
-    if (row?.parent && row.parentanswer === null) {
-      await this.retry({ siteId, localId: -row.parent }, patience);
-    }
     if (row) {
       this.store.tellChange(row, siteId);
     }
@@ -145,7 +151,7 @@ export class CoreOfflineQueue {
   }
 
   /**
-   * Removes an item because the user takes it back. If the site may have got it, it is taken back there as well, where
+   * Removes an item because the user withdraws it. If the site may have got it, it is withdrawn there as well, where
    * the feature can do that.
    *
    * @returns False when the site had it before.
@@ -154,7 +160,7 @@ export class CoreOfflineQueue {
     const rows = await this.store.rowsOf(siteId);
     const [row] = await rows.get({ id: -localId });
     // The site may have got the item in this very moment.
-    if (!row || !(await rows.remove(row.id, this.sender.describeOrphan()))) {
+    if (!row || !(await this.removeRow(row, rows))) {
       return false;
     }
     this.taken.forget(siteId, localId);
@@ -165,6 +171,13 @@ export class CoreOfflineQueue {
     await this.store.tidyFiles(siteId);
 
     return true;
+  }
+
+  private removeRow(row: OfflineRow, rows: OfflineRows): Promise<boolean> {
+    const { theirs = {} }: Partial<CoreOfflineProblem> = parse(row.problem) ?? {};
+
+    // The site has it with changes of others, which the user has been shown. Only the user's own version is given up.
+    return Object.keys(theirs).length ? rows.delete(row.callid) : rows.remove(row.id);
   }
 
   /** Asks the user before work is deleted that is only on this device. Rejects when the user keeps it. */
@@ -195,7 +208,7 @@ export class CoreOfflineQueue {
     return this.app.isOnline() ? 'core.form.onitsway' : 'core.datastoredoffline';
   }
 
-  /** Whether work with this sync id is being sent, so that `SENT` will be triggered. */
+  /** Whether work with this sync id is being sent, so that `SETTLED` will be triggered. */
   isSending(siteId: string, component: string, syncId: number | string): boolean {
     return this.running.has(runKey(siteId, component, JSON.stringify(syncId)));
   }
@@ -379,7 +392,7 @@ export class CoreOfflineQueue {
         const result = await this.files.whileUsed(next.files, () => this.sender.send(next, rows, siteId, feature));
         results.add(result);
         // Work with a key doesn't depend on what was done before it.
-        if (result === 'failed' && next.key === null) {
+        if (result === 'failedAndStops' && next.key === null) {
           break;
         }
         row = await this.findNext(rows, component, syncid, tried, { ...next, id: next.id - 1 });
@@ -390,13 +403,13 @@ export class CoreOfflineQueue {
         this.events.trigger(CoreOfflineQueue.CHANGED, change, siteId);
       }
       if (results.has('sent') || results.has('refused')) {
-        this.events.trigger(CoreOfflineQueue.SENT, change, siteId);
+        this.events.trigger(CoreOfflineQueue.SETTLED, change, siteId);
       }
     }
     await this.store.tidyFiles(siteId);
     // When the site takes work again, the rest should be sent soon.
     const wasPlanned = results.has('sent') && this.retries.end(siteId);
-    const hasFailed = results.has('failed') || results.has('faulty');
+    const hasFailed = results.has('failedAndStops') || results.has('failedAlone');
     if (wasPlanned || hasFailed) {
       this.planNextTry(siteId, hasFailed);
     }

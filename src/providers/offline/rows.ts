@@ -5,7 +5,7 @@ import { OFFLINE_TABLE, type OfflineRow } from './table';
 
 /** The columns that are set by what the user does. The others are set while the work is sent. */
 export type OfflineWork = Pick<OfflineRow, 'component' | 'syncid' | 'work' | 'files' | 'time' | 'callid' | 'version'> &
-  Partial<Pick<OfflineRow, 'key' | 'parent' | 'parentanswer' | 'earlier' | 'base'>>;
+  Partial<Pick<OfflineRow, 'key' | 'earlier' | 'base'>>;
 
 const TABLE = OFFLINE_TABLE.name;
 /** Makes a row the next version of its work. */
@@ -38,14 +38,6 @@ export class OfflineRows {
     );
 
     return row;
-  }
-
-  /** Gives refused work, and work that has to wait for other work, in the order in which it was begun. */
-  getStuck(): Promise<Pick<OfflineRow, 'id' | 'parent' | 'refused' | 'problem'>[]> {
-    return this.db.getRecordsSql(
-      `SELECT id, parent, refused, problem FROM ${TABLE}
-        WHERE removed = 0 AND (refused = 1 OR parent IS NOT NULL AND parentanswer IS NULL) ORDER BY id`,
-    );
   }
 
   /** Gives the lists of files of all work, drafts included. */
@@ -145,7 +137,7 @@ export class OfflineRows {
     return !!(await this.db.execute(sql, params)).rowsAffected;
   }
 
-  /** @returns False when the user has changed the work or taken it back, so that this version must not be sent. */
+  /** @returns False when the user has changed the work or withdrawn it, so that this version must not be sent. */
   async markAsTried(callid: string): Promise<boolean> {
     return !!(await this.db.execute(`UPDATE ${TABLE} SET tried = 1 WHERE callid = ?`, [callid])).rowsAffected;
   }
@@ -160,14 +152,10 @@ export class OfflineRows {
     await this.db.executeBatch([taken(id, base), settled(id, callid, answer)]);
   }
 
-  /** The site has taken this version. Work that comes after it can be sent now. */
+  /** The site has taken this version. */
   async markAsTaken({ id, callid }: OfflineRow, answer: string, base?: object): Promise<void> {
     await this.db.executeBatch([
       taken(id, base),
-      [
-        `UPDATE ${TABLE} SET parentanswer = ? WHERE parent = ? AND EXISTS (SELECT 1 FROM ${TABLE} WHERE callid = ?)`,
-        [answer, id, callid],
-      ],
       // Who is writing on changes what the site has by now.
       [
         `UPDATE ${TABLE} SET saved = 0, tried = 0, earlier = ? WHERE callid = ? AND draft IS NOT NULL`,
@@ -195,31 +183,28 @@ export class OfflineRows {
   }
 
   /**
-   * Takes work back. If the site may have it, the row stays, hidden, until the work was taken back on the site, too. If
+   * Withdraws work. If the site may have it, the row stays, hidden, until the work was withdrawn on the site, too. If
    * the application ends between the two steps, the second is done with the next sending.
    *
-   * @param orphaned The problem of work that can't be sent without this.
    * @returns Whether there was such a row.
    */
-  async remove(id: number, orphaned: object): Promise<boolean> {
+  async remove(id: number): Promise<boolean> {
     const sql = `UPDATE ${TABLE} SET removed = 1, saved = 1, draft = NULL, ${NEXT_VERSION} WHERE id = ?`;
     if (!(await this.db.execute(sql, [crypto.randomUUID(), id])).rowsAffected) {
       return false;
     }
-    await this.db.executeBatch([
-      [`DELETE FROM ${TABLE} WHERE id = ? AND former = '' AND earlier IS NULL`, [id]],
-      [
-        `UPDATE ${TABLE} SET problem = ?, refused = 1 WHERE parent = ? AND parentanswer IS NULL`,
-        [JSON.stringify(orphaned), id],
-      ],
-    ]);
+    await this.db.execute(`DELETE FROM ${TABLE} WHERE id = ? AND former = '' AND earlier IS NULL`, [id]);
 
     return true;
   }
 
-  /** Deletes a version that won't be sent any more. */
-  async delete(callid: string): Promise<void> {
-    await this.db.deleteRecords(TABLE, { callid });
+  /**
+   * Deletes a version that won't be sent any more.
+   *
+   * @returns False when the user has changed the work meanwhile, or it is gone.
+   */
+  async delete(callid: string): Promise<boolean> {
+    return !!(await this.db.execute(`DELETE FROM ${TABLE} WHERE callid = ?`, [callid])).rowsAffected;
   }
 }
 

@@ -11,7 +11,7 @@ import { CoreSyncProvider } from '../sync';
 import { CoreTranslateProvider } from '../translate';
 import { CoreDomUtilsProvider } from '../utils/dom';
 import { OfflineAttempt, type OfflineDelivery } from './attempt';
-import { type CoreOfflineBase, type CoreOfflineItem, type CoreOfflineProblem, parse, toItem } from './item';
+import { type CoreOfflineBase, type CoreOfflineItem, parse, toItem } from './item';
 import type { OfflineRows } from './rows';
 import { CoreOfflineStore } from './store';
 import type { CoreSyncBaseProvider } from './sync-base';
@@ -19,10 +19,18 @@ import type { OfflineRow } from './table';
 import { CoreOfflineTaken } from './taken';
 
 /**
- * The result of trying to send one piece of work. "failed" and "faulty" are errors of the site that nobody has
- * foreseen. After "failed" the following work has to wait, after "faulty" it hasn't.
+ * The result of trying to send one piece of work. The two that begin with "failed" are errors of the site that nobody
+ * has foreseen: the work is tried again later.
  */
-export type Sent = 'sent' | 'refused' | 'failed' | 'faulty' | 'skipped';
+export type Sent =
+  | 'sent'
+  | 'refused'
+  /** The following work has to wait, too. */
+  | 'failedAndStops'
+  /** The following work needn't wait: this has failed for so long, or the fault lies in this work alone. */
+  | 'failedAlone'
+  /** Only a newer version of the application can send it, or the user has just changed it. */
+  | 'skipped';
 
 /** How long such errors may hold up the following work, in milliseconds. */
 const LONGEST_DELAY = 86400000;
@@ -64,10 +72,6 @@ export class CoreOfflineSender {
     siteId: string,
     feature: CoreSyncBaseProvider<any, any>,
   ): Promise<Sent> {
-    const hindrance = await this.findHindrance(row, rows, siteId);
-    if (hindrance) {
-      return hindrance;
-    }
     const item = toItem(row, siteId, feature.format);
     if (item.isNewer) {
       return 'skipped';
@@ -89,7 +93,7 @@ export class CoreOfflineSender {
   private async deliver(delivery: OfflineDelivery): Promise<Sent> {
     const { row, rows } = delivery;
     let filesOnSite: CoreAttachment[] | undefined;
-    // The user may change the work or take it back between two attempts.
+    // The user may change the work or withdraw it between two attempts.
     while (await rows.markAsTried(row.callid)) {
       const attempt = runInInjectionContext(this.injector, () => new OfflineAttempt(delivery, filesOnSite));
       const result = await attempt.run();
@@ -105,24 +109,6 @@ export class CoreOfflineSender {
     }
 
     return 'skipped';
-  }
-
-  /** Finds out whether the work has to wait for an earlier item, whose answer it needs. */
-  private async findHindrance(row: OfflineRow, rows: OfflineRows, siteId: string): Promise<Sent | undefined> {
-    const { parent, parentanswer, removed, callid } = row;
-    if (!parent || parentanswer !== null || removed) {
-      return undefined;
-    }
-    if ((await rows.get({ id: parent })).length) {
-      return 'skipped';
-    }
-    row.parentanswer = this.taken.answerTo(siteId, -parent) ?? null;
-    if (row.parentanswer !== null) {
-      return undefined;
-    }
-    await rows.keepProblem(callid, this.describeOrphan(), true);
-
-    return 'refused';
   }
 
   /**
@@ -203,7 +189,7 @@ export class CoreOfflineSender {
       const since = item.problem?.since ?? now;
       await rows.keepProblem(row.callid, { message, name, text, link, fields, theirs, since }, isRefused);
       if (!isRefused) {
-        return error instanceof CoreWSError && now - since < LONGEST_DELAY ? 'failed' : 'faulty';
+        return error instanceof CoreWSError && now - since < LONGEST_DELAY ? 'failedAndStops' : 'failedAlone';
       }
     }
     const isKnown = this.tellOutcome(row, { error });
@@ -214,7 +200,7 @@ export class CoreOfflineSender {
     return 'refused';
   }
 
-  /** Tells the user that work which was taken back is still on the site. */
+  /** Tells the user that withdrawn work is still on the site. */
   private async tellItStays(row: OfflineRow, siteId: string, error = ''): Promise<void> {
     const { name } = await this.store.describe(toItem(row, siteId));
     if (name) {
@@ -239,11 +225,6 @@ export class CoreOfflineSender {
     resolve?.(outcome);
 
     return !!resolve;
-  }
-
-  /** Describes the problem of work whose earlier item won't reach the site any more. */
-  describeOrphan(): CoreOfflineProblem {
-    return { message: this.translate.instant('core.offline.parentgone'), isOrphan: true };
   }
 }
 

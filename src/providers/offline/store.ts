@@ -67,7 +67,7 @@ export class CoreOfflineStore {
     });
     const items = found.map((row) => toItem(row, siteId, format));
 
-    const waiting = (await this.withReasons(items, found, rows)).filter(({ unreadable }) => unreadable === undefined);
+    const waiting = items.filter(({ unreadable }) => unreadable === undefined);
     const isReplaced = (localId: number, key: string | null): boolean =>
       found.some((row) => -row.id === localId || (key !== null && row.key === key && !row.refused));
     const taken = this.taken
@@ -122,7 +122,7 @@ export class CoreOfflineStore {
     );
     const descriptions = await Promise.all(items.map((item) => this.describe(item)));
 
-    return (await this.withReasons(items, found, rows)).filter((_, index) => descriptions[index].name);
+    return items.filter((_, index) => descriptions[index].name);
   }
 
   /**
@@ -172,18 +172,16 @@ export class CoreOfflineStore {
 
   /** Stores work that is to be sent, in place of the item that it changes. */
   async keep(siteId: string, work: CoreOfflineNewWork): Promise<OfflineRow> {
-    const { localId, after, files = [] } = work;
+    const { localId, files = [] } = work;
     const rows = await this.rowsOf(siteId);
     const callid = crypto.randomUUID();
     await this.spareNewer(siteId, work);
-    const waitsForParent = !!after && (await rows.get({ id: -after, removed: 0 })).length > 0;
 
     await this.files.whileStored(callid, async () => {
       const row: OfflineWork = {
         ...this.describeRow(work, callid, await this.now(siteId)),
         work: JSON.stringify(work.work),
         files: JSON.stringify(await this.files.copy(files, siteId, callid)),
-        parentanswer: !after || waitsForParent ? null : this.answerTo(siteId, after),
       };
       if (localId && (await this.isKeyTaken(-localId, row, rows))) {
         // Two forms on one screen were editing the same thing.
@@ -214,7 +212,7 @@ export class CoreOfflineStore {
     siteId: string,
     work: CoreOfflineNewWork,
   ): Promise<Pick<CoreOfflineDraft, 'files'> & { localId: number }> {
-    const { localId, after, files = [], page } = work;
+    const { localId, files = [], page } = work;
     const rows = await this.rowsOf(siteId);
     const callid = crypto.randomUUID();
 
@@ -225,7 +223,6 @@ export class CoreOfflineStore {
         ...this.describeRow(work, callid, time),
         work: 'null',
         files: '[]',
-        parentanswer: (after && this.taken.answerTo(siteId, after)) || null,
       };
       const draft = JSON.stringify({ work: work.work, files: kept, time, page, version: row.version });
       if (localId && (await rows.changeDraft(draft, row, -localId))) {
@@ -272,7 +269,7 @@ export class CoreOfflineStore {
   }
 
   private describeRow(
-    { component, key, syncId, after, base, format }: CoreOfflineNewWork,
+    { component, key, syncId, base, format }: CoreOfflineNewWork,
     callid: string,
     time: number,
   ): Omit<OfflineWork, 'work' | 'files'> {
@@ -282,7 +279,6 @@ export class CoreOfflineStore {
       key: key === undefined ? null : String(key),
       syncid: JSON.stringify(syncId),
       time,
-      parent: after ? -after : null,
       base: base ? JSON.stringify(base) : null,
       version: format?.version ?? 1,
     };
@@ -335,34 +331,6 @@ export class CoreOfflineStore {
 
   async rowsOf(siteId: string): Promise<OfflineRows> {
     return new OfflineRows(await this.sites.getSiteDb(siteId));
-  }
-
-  /** Adds the reason to items that can't be sent, because they come after one that was refused. */
-  private async withReasons(
-    items: CoreOfflineItem[],
-    found: OfflineRow[],
-    rows: OfflineRows,
-  ): Promise<CoreOfflineItem[]> {
-    if (!found.some(({ parent, parentanswer, refused }) => parent && parentanswer === null && !refused)) {
-      return items;
-    }
-    const names = new Map<number, string>();
-    const waiting = new Map<number, number>();
-    for (const { id, parent, refused, problem } of await rows.getStuck()) {
-      if (refused) {
-        names.set(id, JSON.parse(problem ?? '{}').name ?? '');
-      } else if (names.has(parent!)) {
-        names.set(id, names.get(parent!)!);
-        waiting.set(id, parent!);
-      }
-    }
-
-    return items.map((item) => {
-      const parent = waiting.get(-item.localId);
-      const message = this.translate.instant('core.offline.parentrefused', { name: names.get(-item.localId) });
-
-      return parent ? { ...item, waitsFor: -parent, problem: { ...item.problem, message } } : item;
-    });
   }
 
   /** Gives nothing when the feature is no longer part of the application. */

@@ -41,6 +41,10 @@ export abstract class CoreSyncBaseProvider<Work extends object, Id extends numbe
   /**
    * Sends the work to the site, with one call of `sending.write`. It can also put the result into the stored answers.
    * To refuse something that the site would take, throw a `CoreRefusedError`.
+   *
+   * Where others may have changed the same thing, this also runs with the work that the user began with, to find out how
+   * that call would look. `write` then sends nothing and throws, so whatever follows it must only happen after its
+   * answer. A `finally` runs twice. The same holds for `sendChange`.
    */
   abstract send(work: Work, sending: CoreOfflineSending): Promise<unknown>;
 
@@ -52,8 +56,8 @@ export abstract class CoreSyncBaseProvider<Work extends object, Id extends numbe
    */
   sendChange?(work: Work, answer: any, sending: CoreOfflineSending): Promise<unknown>;
 
-  /** Deletes work on the site that the user has taken back. Without this method it stays there. */
-  takeBack?(work: Work, answer: any, sending: CoreOfflineSending): Promise<unknown>;
+  /** Deletes work on the site that the user has withdrawn. Without this method it stays there. */
+  withdraw?(work: Work, answer: any, sending: CoreOfflineSending): Promise<unknown>;
 
   /**
    * Turns parameters of the call into work. It is needed where they have other names or another form, so that what

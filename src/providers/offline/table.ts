@@ -1,51 +1,64 @@
 import type { CoreSiteTableSchema } from '../sites';
 
-/** Work of all features that a site doesn't have yet. */
+/**
+ * Work of all features that a site doesn't have yet. Each row is one piece of work, which the user may change while it
+ * waits. Each time it is saved it becomes a new "version" with a `callid` of its own. (Only the column `version` means
+ * something else: the format in which the work is stored.)
+ *
+ * Devices have tables with these names, so the columns can't be renamed.
+ */
 export const OFFLINE_TABLE: CoreSiteTableSchema = {
   name: 'offline_work',
   columns: [
-    // Never used again: other work may name it.
+    // What it is. An id is never used again, because forms may still know it.
     { name: 'id', type: 'INTEGER', primaryKey: true, autoIncrement: true },
     { name: 'component', type: 'TEXT', notNull: true },
     { name: 'syncid', type: 'TEXT', notNull: true },
     { name: 'key', type: 'TEXT' },
     { name: 'work', type: 'TEXT', notNull: true },
     { name: 'files', type: 'TEXT', notNull: true },
-    // How far they have come on their way to the site.
+    // The upload areas of the files, with how much of them the site has.
     { name: 'area', type: 'TEXT' },
     // When it was last changed, in milliseconds.
     { name: 'time', type: 'INTEGER', notNull: true },
-    // The site knows each version of the work by an id of its own.
+
+    // The version that is to be sent: the id by which the site recognises its call when that is repeated.
     { name: 'callid', type: 'TEXT', notNull: true },
-    // This version may have reached the site.
+    // Whether it may have reached the site.
     { name: 'tried', type: 'INTEGER', notNull: true, default: 0 },
-    // Ids of older versions that may have reached it, each with a space behind it.
+
+    // Older versions that may have reached the site, because no answer came: their call ids, each with a space behind it.
+    // The site is asked about them before anything else is sent.
     { name: 'former', type: 'TEXT', notNull: true, default: "''" },
-    // What the site answered to those that did.
+    // The site's answer to the older versions that it has. With it the work is sent as a change of those.
     { name: 'earlier', type: 'TEXT' },
-    // What has to reach the site before, and what the site answered to it.
-    { name: 'parent', type: 'INTEGER' },
-    { name: 'parentanswer', type: 'TEXT' },
+
     // Why the site didn't take it, and whether that is its last word.
     { name: 'problem', type: 'TEXT' },
     { name: 'refused', type: 'INTEGER', notNull: true, default: 0 },
-    // The user has taken it back, but it may have reached the site.
+    // The user has withdrawn it, but the site may have it.
     { name: 'removed', type: 'INTEGER', notNull: true, default: 0 },
-    // `work` is to reach the site. What is being written for the first time, or again after the site got it, isn't yet.
+
+    // Whether `work` is to reach the site. What is being written for the first time isn't yet, nor what is being written
+    // again after the site has got it.
     { name: 'saved', type: 'INTEGER', notNull: true, default: 1 },
     // What its writer is making of it, until that is saved in its turn.
     { name: 'draft', type: 'TEXT' },
-    // The values from which it was made, so that nothing newer is overwritten.
+
+    // What stood on the site when the user began to change it, so that nothing newer is overwritten.
     { name: 'base', type: 'TEXT' },
-    // What the site got last, or may have got. Once that is certain, the next version was made from it.
+    // The work of the last call, with its files and its `base`. When it turns out that this call has reached the site, it
+    // becomes the `base` of the next version.
     { name: 'sent', type: 'TEXT' },
-    // The feature's `version` at the time: an update may have changed what `work` looks like.
+
+    // The format in which the work is stored: the `version` that its `…OfflineProvider` had then.
     { name: 'version', type: 'INTEGER', notNull: true, default: 1 },
-    // What has a key goes to the end with each change: it counts after what was done since. Ids decide within one turn.
+    // The order of sending. What has a key goes to the end with each change: it counts after what was done since. Ids
+    // decide within one turn.
     { name: 'turn', type: 'INTEGER', notNull: true, default: 0 },
   ],
   uniqueKeys: [['component', 'key']],
-  indexes: [['component', 'syncid', 'turn'], ['callid'], ['parent'], ['turn']],
+  indexes: [['component', 'syncid', 'turn'], ['callid'], ['turn']],
 };
 
 export interface OfflineRow {
@@ -61,8 +74,6 @@ export interface OfflineRow {
   tried: number;
   former: string;
   earlier: string | null;
-  parent: number | null;
-  parentanswer: string | null;
   problem: string | null;
   refused: number;
   removed: number;

@@ -19,7 +19,7 @@ export class CoreOfflineTaken {
   /** Something was stored, sent, refused or removed. */
   static readonly CHANGED = 'offline_work_changed' as CoreSiteEvent<CoreOfflineChange>;
   /** Triggered once when the waiting work with one sync id has been sent or refused, as far as that was possible. */
-  static readonly SENT = 'offline_work_sent' as CoreSiteEvent<CoreOfflineChange>;
+  static readonly SETTLED = 'offline_work_sent' as CoreSiteEvent<CoreOfflineChange>;
 
   /** What screens may have to show. */
   private all: Taken[] = [];

@@ -100,6 +100,19 @@ test('an event whose answer was lost is changed by its first id, and the site ha
   expect(events.map(({ name }) => name)).toEqual(['Trip']);
 });
 
+test.each([
+  ['length', { duration: 2, timedurationminutes: 30 }, { timedurationminutes: 45 }, [2700]],
+  ['number', { repeat: true, repeats: 2 }, { repeats: 3 }, [0, 0, 0]],
+] as const)('a new event whose answer was lost can be given another %s', async (name, first, change, durations) => {
+  site.faults.set('core_calendar_save_event', { kind: 'lost' });
+  const { event } = await calendar.submitEvent(undefined, form(name, '2030-11-01 10:00', first));
+  site.faults.clear();
+  await calendar.submitEvent(event.id, form(name, '2030-11-01 10:00', { ...first, ...change }));
+  const { events } = await site.callAs('mina', 'core_calendar_get_month', { year: 2030, month: 11 });
+  const own = events.filter((other) => other.name === name);
+  expect(own.map(({ timeduration }) => timeduration)).toEqual(durations);
+});
+
 test('a series keeps its time of day across summer time, and is changed and deleted as a whole', async () => {
   const series = form('Choir', '2030-03-18 18:00', { repeat: true, repeats: 4 });
   const { event } = await calendar.submitEvent(undefined, series);

@@ -98,7 +98,7 @@ export class AddonCalendarSyncProvider extends CoreSyncBaseProvider<AddonCalenda
   }
 
   /** A new event that the user has discarded meanwhile. What was changed or deleted on the site stays so. */
-  override async takeBack(
+  override async withdraw(
     work: AddonCalendarWork,
     { events }: AddonCalendarSent,
     sending: CoreOfflineSending,

@@ -50,7 +50,7 @@ export class AddonMessagesSyncProvider extends CoreSyncBaseProvider<AddonMessage
     }
   }
 
-  override async takeBack(
+  override async withdraw(
     work: AddonMessagesWork,
     { message }: AddonMessagesSentMessage,
     { siteId, write }: CoreOfflineSending,

@@ -49,11 +49,11 @@ test(
               wanted.add(text);
               await form.write({ ...about, text }, {});
             } else if (random() < 0.5) {
-              await form.save(begun.draft!.work, { localId: begun.localId });
+              await form.keep(begun.draft!.work, { localId: begun.localId });
             } else {
               // Saved, and opened again: either version may reach the site first.
               wanted.delete(begun.draft!.work.text);
-              const { localId } = await form.save(
+              const { localId } = await form.keep(
                 { ...about, text: 'Note, the beginning' },
                 { localId: begun.localId },
               );
@@ -62,7 +62,7 @@ test(
               if (random() < 0.5) {
                 await new Promise((resolve) => setTimeout(resolve, 5));
               }
-              await form.save(begun.draft!.work, { localId });
+              await form.keep(begun.draft!.work, { localId });
             }
           }
         } finally {

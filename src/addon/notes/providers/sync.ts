@@ -37,7 +37,7 @@ export class AddonNotesSyncProvider extends CoreSyncBaseProvider<AddonNotesWork>
     await this.amend(work, site, (known) => [changed, ...without(known, changed.id)]);
   }
 
-  override async takeBack(
+  override async withdraw(
     work: AddonNotesWork,
     { note }: AddonNotesAnswer,
     { site, write }: CoreOfflineSending,

@@ -50,7 +50,7 @@ export class CoreCommentsSyncProvider extends CoreSyncBaseProvider<CoreCommentsW
     await this.amend(area, site, (known) => known.map((other) => (other.id === comment.id ? comment : other)));
   }
 
-  override async takeBack(
+  override async withdraw(
     { content: _, commentid, ...area }: CoreCommentsWork,
     answer: CoreCommentsAnswer,
     { site, write }: CoreOfflineSending,

@@ -128,7 +128,7 @@ export class AddonCalendarEventPage implements OnDestroy, OnInit {
 
   /** A slow site may say so after the user has stopped waiting for it. */
   private readonly sent = this.events.on(
-    CoreOfflineQueue.SENT,
+    CoreOfflineQueue.SETTLED,
     ({ component, syncId }) =>
       component === this.offline.component &&
       this.sync.isDeletedWith(this.eventId, syncId, this.event.siteId) &&

@@ -52,7 +52,7 @@ export class AddonCourseCompletionReportComponent implements OnInit {
     fetch: ({ siteId, preSets }) => this.provider.getCompletion(this.courseId, this.userId, siteId, preSets),
     invalidate: (siteId) => this.provider.invalidateCompletion(this.courseId, this.userId, siteId),
     onShown: (status) => this.isOwn && void this.provider.noticeCompletion(this.courseId, status, this.report.siteId),
-    reloadOn: [CoreCourseProvider.COMPLETION_CHANGED, CoreOfflineQueue.SENT],
+    reloadOn: [CoreCourseProvider.COMPLETION_CHANGED, CoreOfflineQueue.SETTLED],
     errorMessage: 'addon.coursecompletion.couldnotloadreport',
   });
   protected readonly columns = ['criteriagroup', 'criteria', 'requirement', 'status', 'complete', 'completiondate'];

@@ -45,7 +45,7 @@ export class AddonModDataSyncProvider extends CoreSyncBaseProvider<AddonModDataW
   override sendChange = (work: AddonModDataWork, answer: Answer, sending: CoreOfflineSending): Promise<Answer> =>
     this.update(answer!.entry.id, work, sending);
 
-  override takeBack = (
+  override withdraw = (
     { databaseid }: AddonModDataWork,
     answer: Answer,
     sending: CoreOfflineSending,

@@ -26,7 +26,7 @@ export class AddonModForumReplyForm {
       this.hasPosted();
     },
     removed: () => this.close(),
-    // It stands among the posts by then, also when the site refuses it.
+    // The form closes as soon as the reply is stored. The page then shows it among the posts, with what the site says.
     patience: 0,
     asksBeforeLeaving: true,
     canStillSave: async ({ work: { discussionid, parent }, siteId, preSets }) =>

@@ -30,7 +30,7 @@ export class AddonModForumSyncProvider extends CoreSyncBaseProvider<AddonModForu
     return this.deliver(work, sending, answer);
   }
 
-  override takeBack(work: AddonModForumWork, answer: any, sending: CoreOfflineSending): Promise<unknown> {
+  override withdraw(work: AddonModForumWork, answer: any, sending: CoreOfflineSending): Promise<unknown> {
     if (work.kind === 'discussion') {
       return this.deliver({ ...work, groupids: [] }, { ...sending, files: [] }, answer);
     }

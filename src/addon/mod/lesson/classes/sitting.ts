@@ -266,7 +266,7 @@ export class AddonModLessonSitting {
 
   /** @returns The site's answer; nothing when that takes long. Rejects when the site refuses the attempt. */
   private send(item: CoreOfflineItem): Promise<AddonModLessonPlace | undefined> {
-    return this.queue.retry(item, this.patience);
+    return this.queue.sendItem(item, this.patience);
   }
 
   /** Without the pages only the site knows how the lesson goes on. */
@@ -276,7 +276,7 @@ export class AddonModLessonSitting {
       while (!this.isClosed) {
         const waiting = await this.getWaiting();
         const place = waiting
-          ? ((await this.queue.retry(waiting)) as AddonModLessonPlace | undefined)
+          ? ((await this.queue.sendItem(waiting)) as AddonModLessonPlace | undefined)
           : await this.lessons
               .getRetake(this.access.lesson.id, this.start.id, this.siteId, {
                 getFromCache: false,

@@ -231,7 +231,7 @@ test('whatever goes wrong, the site has each step of an attempt once, in its ord
       kept[username as 'mina'] = from + 1;
       busy.delete(device);
       if (random() < 0.5) {
-        await device.get(CoreOfflineQueue).retry(item);
+        await device.get(CoreOfflineQueue).sendItem(item);
       }
     },
   });

@@ -156,7 +156,7 @@ export class AddonModLessonOfflineProvider extends CoreOfflineBaseProvider<
 
             return item?.isSaved ? undefined : item;
           },
-          save: async (answer, { localId }) => {
+          keep: async (answer, { localId }) => {
             const item = await toStep(answer as never);
             if (localId) {
               await drafts.discard(localId);

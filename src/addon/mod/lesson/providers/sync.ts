@@ -31,7 +31,7 @@ export class AddonModLessonSyncProvider extends CoreSyncBaseProvider<AddonModLes
     }
   }
 
-  override async takeBack(
+  override async withdraw(
     { lessonid, retake }: AddonModLessonWork,
     _answer: unknown,
     { site, write }: CoreOfflineSending,

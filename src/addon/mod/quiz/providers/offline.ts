@@ -81,7 +81,7 @@ export class AddonModQuizOfflineProvider extends CoreOfflineBaseProvider<
     options: CoreOfflineOptions = {},
     siteId = this.sites.getCurrentSiteId(),
   ): Promise<AddonModQuizProgress | undefined> {
-    return this.queue.retry(await this.keep(work, options, siteId));
+    return this.queue.sendItem(await this.keep(work, options, siteId));
   }
 
   /** Nothing when the site has all that was done in the attempt. */

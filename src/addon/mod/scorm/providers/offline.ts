@@ -68,7 +68,7 @@ export class AddonModScormOfflineProvider extends CoreOfflineBaseProvider<
         siteId,
       );
       // Nobody waits for the site. The user is told of a refusal.
-      await this.queue.retry(item, 0).catch(() => undefined);
+      await this.queue.sendItem(item, 0).catch(() => undefined);
     });
     this.adding = added.catch(() => undefined);
 

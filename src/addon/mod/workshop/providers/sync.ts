@@ -48,7 +48,7 @@ export class AddonModWorkshopSyncProvider extends CoreSyncBaseProvider<AddonModW
   }
 
   /** The user has given it up, but the site has got it. What was changed can't be as it was before. */
-  override async takeBack(work: AddonModWorkshopWork, _answer: unknown, { write }: CoreOfflineSending): Promise<void> {
+  override async withdraw(work: AddonModWorkshopWork, _answer: unknown, { write }: CoreOfflineSending): Promise<void> {
     if (work.kind === 'submission' && (work.deleted || !work.submissionid)) {
       await write('mod_workshop_save_submission', { workshopid: work.workshopid, deleted: !work.deleted });
     }

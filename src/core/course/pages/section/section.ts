@@ -148,7 +148,7 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
   private readonly observers = [
     this.events.on(CoreCourseProvider.COMPLETION_CHANGED, (change) => this.completionChanged(change), this.siteId),
     this.events.on(
-      CoreOfflineQueue.SENT,
+      CoreOfflineQueue.SETTLED,
       ({ component, syncId }) =>
         component === this.sync.component && syncId === this.course.id && void this.progress.reload(true),
       this.siteId,

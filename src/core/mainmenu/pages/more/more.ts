@@ -80,7 +80,7 @@ export class CoreMainMenuMorePage implements OnInit, OnDestroy {
   private readonly observers = [
     this.events.on(CoreEventsProvider.LANGUAGE_CHANGED, () => this.loadSiteInfo()),
     this.events.on(CoreEventsProvider.SITE_UPDATED, () => this.loadSiteInfo(), this.sites.getCurrentSiteId()),
-    this.events.on(CoreOfflineQueue.SENT, () => void this.loadUnsent(), this.sites.getCurrentSiteId()),
+    this.events.on(CoreOfflineQueue.SETTLED, () => void this.loadUnsent(), this.sites.getCurrentSiteId()),
   ];
   private readonly updateHandlers = (): void => {
     this.handlers = this.allHandlers.slice(this.mainMenu.getNumItems());

@@ -141,7 +141,7 @@ export class AddonModFeedbackFormPage implements OnDestroy, OnInit {
   });
 
   private readonly sentObserver = this.events.on(
-    CoreOfflineQueue.SENT,
+    CoreOfflineQueue.SETTLED,
     () => this.completedOffline && void this.checkSent(),
     this.content.siteId,
   );

@@ -393,9 +393,10 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
     const last = drafts.reverse().find(({ draft }) => this.isReply(draft!.work));
     if (last && !this.reply.place) {
       const work = last.draft!.work as AddonModForumReplyWork;
-      // Begun from the draft itself, the form would take every return to it for an empty one, and forget it.
+      // The form compares what it shows with what it began with, and deletes a draft that is the same. So it must not
+      // begin with the draft: it finds that by itself.
       const start = last.isSaved ? (last.work as AddonModForumReplyWork) : { ...work, message: '' };
-      // What was written after the reply had been sent as it was before stands below what it answers.
+      // A waiting reply is changed in its own place. Everything else is written below the post that it answers.
       await this.reply.open(this.known.has(last.localId) ? last.localId : work.parent, start, last.localId);
     }
   }

@@ -200,7 +200,7 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
     this.visibility.changes.subscribe((isShown) => !isShown && void this.navigator.closeModal()),
   ];
   private readonly sent = this.events.on(
-    CoreOfflineQueue.SENT,
+    CoreOfflineQueue.SETTLED,
     ({ component, syncId }) => component === this.component && syncId === this.lessonId && void this.wasSent(),
     this.siteId,
   );

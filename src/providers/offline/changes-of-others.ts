@@ -8,20 +8,27 @@ import type { CoreOfflineBase, CoreOfflineSending } from './item';
 type Files = CoreOfflineSending['files'];
 
 /**
- * The call as it would have been if the user had changed nothing. By it the site tells what the user has changed, and
- * what somebody else has since. Where the user has changed a list of files, the files that were in it stand in its place.
+ * Gives the parameters of the call as they would be if the user had changed nothing. By them the site tells what the
+ * user has changed, and what somebody else has since. Where the user has changed a list of files, the files that were in
+ * it stand in its place.
+ *
+ * Only the feature knows how its work becomes a call. So it sends the work that the user began with, but to a `write`
+ * that notes the parameters and throws.
  *
  * @param files What is sent now, and the areas where it lies by now.
- * @param perform Has the feature send a piece of work.
+ * @param letFeatureSend Calls the feature's `send` or `sendChange`.
  */
-export async function findOriginal(
+export async function captureCall(
   name: ServerFunctionName,
   { work, files: before = [], seen }: CoreOfflineBase,
   { files, areas }: { files: Files; areas: Map<string, number> },
-  perform: (work: object, sending: Pick<CoreOfflineSending, 'files' | 'uploadFiles' | 'write'>) => Promise<unknown>,
+  letFeatureSend: (
+    work: object,
+    sending: Pick<CoreOfflineSending, 'files' | 'uploadFiles' | 'write'>,
+  ) => Promise<unknown>,
 ): Promise<object | undefined> {
   let original: object | undefined;
-  await perform(work, {
+  await letFeatureSend(work, {
     files: before,
     uploadFiles: async (field = ''): Promise<any> => {
       const known = listOf(before, field);
