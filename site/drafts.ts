@@ -61,20 +61,38 @@ export class PracticeDrafts {
     return drafts;
   }
 
-  /** Moves the files to where the site serves them, in place of what lay there, and says what functions answer of them. */
-  publish(user: PracticeUser, itemid: number, folder: string, options: Partial<PracticeFile> = {}): CoreSiteFile[] {
+  /**
+   * Moves the files to where the site serves them, in place of what lay there.
+   *
+   * @param itemid Nothing leaves the files as they are, because the caller hasn't changed them; 0 stands for no files.
+   * @returns What functions answer of the files that are there now.
+   */
+  publish(
+    user: PracticeUser,
+    itemid: number | undefined,
+    folder: string,
+    options: Partial<PracticeFile> = {},
+  ): CoreSiteFile[] {
     const { files } = this.site.world;
-    const drafts = this.take(user, itemid);
-    [...files.keys()].filter((path) => path.startsWith(`${folder}/`)).forEach((path) => files.delete(path));
+    const published = [...files.keys()].filter((path) => path.startsWith(`${folder}/`));
+    if (itemid !== undefined) {
+      const drafts = itemid ? this.take(user, itemid) : [];
+      published.splice(0).forEach((path) => files.delete(path));
+      for (const { filename, content, mimetype, timemodified } of drafts) {
+        const path = `${folder}/${filename}`;
+        files.set(path, { content, mimetype, timemodified, ...options });
+        published.push(path);
+      }
+    }
 
-    return drafts.map(({ filename, content, mimetype, timemodified }) => {
-      files.set(`${folder}/${filename}`, { content, mimetype, timemodified, ...options });
+    return published.map((path) => {
+      const { content, mimetype, timemodified } = files.get(path)!;
 
       return {
-        filename,
+        filename: path.slice(folder.length + 1),
         filepath: '/',
-        filesize: content.length,
-        fileurl: this.site.fileUrl(`${folder}/${filename}`),
+        filesize: (typeof content === 'function' ? content() : content).length,
+        fileurl: this.site.fileUrl(path),
         timemodified,
         mimetype,
         isexternalfile: false,

@@ -52,6 +52,19 @@ describe('the content of features', () => {
   });
 });
 
+test('files stay when nobody has changed them, and go when there are none any more', async () => {
+  const { drafts, world } = await start();
+  const mina = world.getUser('mina')!;
+  const itemid = drafts.create(mina);
+  drafts.add(mina, itemid, { filename: 'a.txt', content: Buffer.from('A'), mimetype: 'text/plain', timemodified: 1 });
+  const published = drafts.publish(mina, itemid, 'shelf/1');
+
+  expect(published).toMatchObject([{ filename: 'a.txt', filesize: 1 }]);
+  expect(drafts.publish(mina, undefined, 'shelf/1')).toEqual(published);
+  expect(drafts.publish(mina, 0, 'shelf/1')).toEqual([]);
+  expect(world.files.has('shelf/1/a.txt')).toBe(false);
+});
+
 test('strange requests end neither the site nor reach what they should not', async () => {
   const site = await start();
   const launch = `${site.url}/app/launch.php?passport=a&proofhash=b&returnurl=calvenor://login`;

@@ -12,6 +12,7 @@ import { makeServiceWorker } from './service-worker';
 const DEV = join(ROOT, 'dist/dev');
 const PAGE = join(DEV, 'index.html');
 const INTERVAL_MS = 300;
+let isServed = false;
 
 rmSync(DEV, { recursive: true, force: true });
 makeAssets();
@@ -20,9 +21,14 @@ const builder = spawn(
   ['node_modules/@angular/cli/bin/ng.js', 'build', '--watch', '--configuration', 'development'],
   {
     cwd: ROOT,
-    stdio: ['ignore', 'ignore', 'inherit'],
+    stdio: ['ignore', 'pipe', 'inherit'],
   },
 );
+builder.stdout.on('data', (text: Buffer) => {
+  if (isServed && text.includes('bundle generation complete')) {
+    console.log('Built again. Reload the page to see it.');
+  }
+});
 builder.on('exit', (code) => process.exit(code ?? 1));
 
 /** Many editors put a new file in the place of the old one. Only a new watch sees what happens to that. */
@@ -44,7 +50,6 @@ function followTexts(): void {
 
 followTexts();
 
-let isServed = false;
 watchFile(PAGE, { interval: INTERVAL_MS }, () => {
   if (existsSync(PAGE)) {
     void makeServiceWorker(DEV, false);

@@ -37,7 +37,8 @@ async function loadScript<T>(importNow: () => Promise<T>, name: string): Promise
       await Promise.all(all ? (all.needs[name] ?? []).map((index) => load(all.names[index])) : [load(name)]);
     } catch (error) {
       failAtStart();
-      throw error;
+      // Without a connection `fetch` throws a `TypeError`, as a fault of the application would.
+      throw error instanceof TypeError ? Object.assign(error, { errorcode: 'scriptunreachable' }) : error;
     }
   }
 

@@ -122,7 +122,8 @@ describe('CoreCronDelegate', () => {
 
     // What was done on the train doesn't wait for its turn.
     connected.next();
-    await pass(1);
+    await vi.advanceTimersByTimeAsync(1000);
+    await vi.waitFor(() => expect(sync).toHaveBeenCalledTimes(2));
     expect([sync, fetch].map((task) => task.mock.calls.length)).toEqual([2, 1]);
     services.get(CoreEventsProvider).trigger(CoreEventsProvider.SESSION_RENEWED, {}, 'a');
     await pass(1);

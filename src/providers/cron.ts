@@ -44,6 +44,8 @@ const DEFAULT_INTERVAL = 60 * MINUTE;
 const SYNC_INTERVAL = 10 * MINUTE;
 /** How long the first task waits after the start, in milliseconds, so that it doesn't slow the first screen down. */
 const FIRST_RUN_DELAY = 10000;
+/** The same after a new connection. Somebody may be looking at work that waits, but the network needs a moment. */
+const RECONNECT_DELAY = 500;
 const RETRY_AFTER_FAILURE = 5 * MINUTE;
 /** A task that never ends must not keep the others waiting. */
 const MAX_RUN = 3 * MINUTE;
@@ -60,6 +62,7 @@ export class CoreCronDelegate extends CoreDelegate<CoreCronHandler> {
   private readonly failedAt = new Map<string, number>();
   private timer?: ReturnType<typeof setTimeout>;
   private isWorking = false;
+  private readonly startedAt = Date.now();
   /** Since when there has been a connection and a session. Work from before that time may be waiting to be sent. */
   private reachableSince = Date.now();
 
@@ -68,7 +71,7 @@ export class CoreCronDelegate extends CoreDelegate<CoreCronHandler> {
     this.ready.catch(() => undefined);
     const goOn = (): void => {
       this.reachableSince = Date.now();
-      this.startTimer(FIRST_RUN_DELAY);
+      this.startTimer(this.reconnectDelay);
     };
     inject(Network).onConnect().subscribe(goOn);
     this.events.on(CoreEventsProvider.SESSION_RENEWED, goOn);
@@ -105,6 +108,11 @@ export class CoreCronDelegate extends CoreDelegate<CoreCronHandler> {
       : this.getRegisteredHandlers().filter(({ isSync }) => isSync);
   }
 
+  /** Devices also tell of a connection while the application starts. */
+  private get reconnectDelay(): number {
+    return Math.max(RECONNECT_DELAY, this.startedAt + FIRST_RUN_DELAY - Date.now());
+  }
+
   private startTimer(delay: number): void {
     clearTimeout(this.timer);
     if (this.getTasks().length) {
@@ -121,6 +129,7 @@ export class CoreCronDelegate extends CoreDelegate<CoreCronHandler> {
       return;
     }
     this.isWorking = true;
+    const { reachableSince } = this;
 
     try {
       for (const { name } of this.getTasks()) {
@@ -134,7 +143,8 @@ export class CoreCronDelegate extends CoreDelegate<CoreCronHandler> {
       this.logger.warn('The background tasks could not be looked up', error);
     } finally {
       this.isWorking = false;
-      this.startTimer(MINUTE);
+      // A connection that came meanwhile has found the tasks running.
+      this.startTimer(reachableSince === this.reachableSince ? MINUTE : this.reconnectDelay);
     }
   }
 

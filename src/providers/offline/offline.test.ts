@@ -274,8 +274,13 @@ describe('offline work', () => {
     posts.get(1)!.text = 'Theirs';
     await expect(offline.save({ board: 1, text: 'Mine, and more' }, { localId })).rejects.toThrow('Somebody else');
     expect(onSite()).toEqual(['Theirs']);
-    const [{ problem }] = await offline.getItems(1);
-    expect(problem!.theirs).toEqual({ text: 'Theirs' });
+    const [item] = await offline.getItems(1);
+    expect(item.problem!.theirs).toEqual({ text: 'Theirs' });
+
+    // Who gives up their own version has seen the other one, which stays.
+    expect(await offline.remove(item)).toBe(true);
+    await services.get(CoreOfflineQueue).sendAll();
+    expect([onSite(), await waiting()]).toEqual([['Theirs'], []]);
   });
 
   test('keeps its order when the site fails over something, and is tried again soon', async () => {

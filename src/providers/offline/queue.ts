@@ -14,7 +14,15 @@ import { CoreTranslateProvider } from '../translate';
 import { CoreDomUtilsProvider } from '../utils/dom';
 import { CoreOfflineFeatures } from './features';
 import { CoreOfflineFiles } from './files';
-import { type CoreOfflineChange, type CoreOfflineItem, type CoreOfflineNewWork, isWaiting, toItem } from './item';
+import {
+  type CoreOfflineChange,
+  type CoreOfflineItem,
+  type CoreOfflineNewWork,
+  type CoreOfflineProblem,
+  isWaiting,
+  parse,
+  toItem,
+} from './item';
 import { CoreOfflineRetries } from './retries';
 import type { OfflinePlace, OfflineRows } from './rows';
 import { CoreOfflineSender, type Outcome, type Sent } from './sender';
@@ -152,7 +160,7 @@ export class CoreOfflineQueue {
     const rows = await this.store.rowsOf(siteId);
     const [row] = await rows.get({ id: -localId });
     // The site may have got the item in this very moment.
-    if (!row || !(await rows.remove(row.id))) {
+    if (!row || !(await this.removeRow(row, rows))) {
       return false;
     }
     this.taken.forget(siteId, localId);
@@ -163,6 +171,13 @@ export class CoreOfflineQueue {
     await this.store.tidyFiles(siteId);
 
     return true;
+  }
+
+  private removeRow(row: OfflineRow, rows: OfflineRows): Promise<boolean> {
+    const { theirs = {} }: Partial<CoreOfflineProblem> = parse(row.problem) ?? {};
+
+    // The site has it with changes of others, which the user has been shown. Only the user's own version is given up.
+    return Object.keys(theirs).length ? rows.delete(row.callid) : rows.remove(row.id);
   }
 
   /** Asks the user before work is deleted that is only on this device. Rejects when the user keeps it. */

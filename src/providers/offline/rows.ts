@@ -198,9 +198,13 @@ export class OfflineRows {
     return true;
   }
 
-  /** Deletes a version that won't be sent any more. */
-  async delete(callid: string): Promise<void> {
-    await this.db.deleteRecords(TABLE, { callid });
+  /**
+   * Deletes a version that won't be sent any more.
+   *
+   * @returns False when the user has changed the work meanwhile, or it is gone.
+   */
+  async delete(callid: string): Promise<boolean> {
+    return !!(await this.db.execute(`DELETE FROM ${TABLE} WHERE callid = ?`, [callid])).rowsAffected;
   }
 }
 

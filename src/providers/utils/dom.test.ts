@@ -25,6 +25,11 @@ describe('an error', () => {
     ['an error of the site', new CoreWSError('nopermissions', 'You may not do this.'), 'You may not do this.'],
     ['a record with a message', { message: 'No.' }, 'No.'],
     ['a fault of the application', new TypeError('x is undefined'), 'core.whoops'],
+    [
+      'code that a page could not load',
+      Object.assign(new TypeError('Failed to fetch'), { errorcode: 'scriptunreachable' }),
+      'core.networkerrormsg',
+    ],
     ['a full disk', new FileSystemError(CoreFileErrorCode.QuotaExceeded), 'core.errordiskfull'],
     ['a file that a device misses', { code: 1, message: 'NOT_FOUND_ERR' }, 'core.whoops'],
     [

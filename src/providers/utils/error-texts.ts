@@ -10,6 +10,7 @@ import { toPlainText } from './html';
 const TEXT_KEYS: Record<string, string> = {
   diskfull: 'core.errordiskfull',
   databaseerror: 'core.errordatabase',
+  scriptunreachable: 'core.networkerrormsg',
 };
 
 /** Their messages speak to developers. */
