@@ -3,6 +3,7 @@ import {
   ElementRef,
   Injector,
   Input,
+  NgZone,
   type OnChanges,
   type OnDestroy,
   type OnInit,
@@ -60,6 +61,7 @@ export class CoreBlockComponent implements OnChanges, OnDestroy, OnInit {
   private readonly delegate = inject(CoreBlockDelegate);
   private readonly element: HTMLElement = inject(ElementRef).nativeElement;
   private readonly injector = inject(Injector);
+  private readonly zone = inject(NgZone);
   private readonly logger = inject(CoreLoggerProvider).getInstance('CoreBlockComponent');
   /** A plugin of the site may bring the block's handler after the block has been placed. */
   private readonly pluginsObserver = inject(CoreEventsProvider).on(
@@ -85,11 +87,12 @@ export class CoreBlockComponent implements OnChanges, OnDestroy, OnInit {
   ngOnInit(): void {
     // Elsewhere they stand beside other contents.
     if (this.contextLevel === 'user') {
-      this.endSteady = keepBelowInPlace(this.element, () => {
+      const isLoaded = (): boolean => {
         const instance = this.dynamicComponent?.instance as Partial<CoreBlockBaseComponent> | undefined;
 
-        return !!instance && instance.loaded !== false;
-      });
+        return instance ? instance.loaded !== false : this.loaded && !(this.componentClass && this.block.visible);
+      };
+      this.zone.runOutsideAngular(() => (this.endSteady = keepBelowInPlace(this.element, isLoaded)));
     }
   }
 

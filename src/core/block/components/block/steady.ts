@@ -1,10 +1,16 @@
 /** Texts and pictures of a block take their room soon after it has loaded. In milliseconds. */
 const SETTLING_MS = 1000;
+/** A block waits this long for those above it, in milliseconds, so that the page opens at its beginning. */
+const PATIENCE = 1000;
+
+/** Tells of each block on a page whether it has loaded. */
+const loadedBlocks = new WeakMap<Element, () => boolean>();
 
 /**
  * Blocks that stand below one another arrive in any order. What the user sees already must not move under a finger when
- * one comes above it: the page is scrolled by as much as that takes. Where the page was scrolled before, browsers do so
- * by themselves, but not at its beginning.
+ * one comes above it. So a block is only shown after those above it, unless they take long. What comes even later has
+ * the page scrolled by as much as it takes. Where the page was scrolled before, browsers do so by themselves, but not at
+ * its beginning.
  *
  * @returns Ends it.
  */
@@ -15,6 +21,17 @@ export function keepBelowInPlace(block: HTMLElement, isLoaded: () => boolean): (
   block.style.setProperty('overflow-anchor', 'none');
   let height = 0;
   let loadedAt = Infinity;
+  let timer = 0;
+  loadedBlocks.set(block, isLoaded);
+  const showInOrder = (): void => {
+    const mustWait = performance.now() - loadedAt < PATIENCE && !haveLoadedAbove(block);
+    block.style.visibility = mustWait ? 'hidden' : '';
+    if (mustWait) {
+      timer = window.setTimeout(showInOrder, 20);
+    } else {
+      block.dataset['loaded'] = '';
+    }
+  };
 
   const observer = new ResizeObserver(() => {
     if (!content) {
@@ -27,7 +44,7 @@ export function keepBelowInPlace(block: HTMLElement, isLoaded: () => boolean): (
     if (isLoaded() && loadedAt === Infinity) {
       loadedAt = performance.now();
       block.style.removeProperty('overflow-anchor');
-      block.dataset['loaded'] = '';
+      showInOrder();
     }
     if (scroller && grown > 0 && !isHeldByBrowser(scroller) && seesMoreBelow(block, grown, scroller)) {
       const missing = scroller.scrollTop + grown + scroller.clientHeight - scroller.scrollHeight;
@@ -45,7 +62,16 @@ export function keepBelowInPlace(block: HTMLElement, isLoaded: () => boolean): (
   });
   observer.observe(block);
 
-  return () => observer.disconnect();
+  return () => {
+    observer.disconnect();
+    clearTimeout(timer);
+  };
+}
+
+function haveLoadedAbove(block: HTMLElement): boolean {
+  return [...(block.closest('ion-content')?.querySelectorAll('core-block') ?? [])]
+    .filter((other) => other.compareDocumentPosition(block) & Node.DOCUMENT_POSITION_FOLLOWING)
+    .every((other) => loadedBlocks.get(other)?.() ?? true);
 }
 
 function isHeldByBrowser({ scrollTop }: HTMLElement): boolean {
