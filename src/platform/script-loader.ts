@@ -1,4 +1,4 @@
-import { checkStoredScripts } from './service-worker/check-scripts';
+import { checkStoredScripts, mendScripts } from './service-worker/check-scripts';
 import { showStartFailure } from './start-failure';
 
 /** What each script needs that the start doesn't load, itself included: by its name, as places in the list of names. */
@@ -10,18 +10,15 @@ export interface ScriptNeeds {
 /** The file that says so. `tools/build.ts` knows it. */
 declare const NEEDS: string;
 
+/** Those that the first screen is made of (`tools/join-scripts.ts`). Not even a message can be shown without them. */
+const FIRST_SCREEN = ['menu.js', 'home.js'];
 const PAUSES_MS = [300, 1500];
 
 /** Devices have all files at hand, and so has the service worker. */
 const isAtHand = (): boolean => 'cordova' in self || !!navigator.serviceWorker?.controller;
 let known: ReturnType<typeof list> | undefined;
 const loads = new Map<string, Promise<void>>();
-const needs: Promise<ScriptNeeds | undefined> = isAtHand()
-  ? Promise.resolve(undefined)
-  : fetchFile(NEEDS).then(
-      (content) => JSON.parse(new TextDecoder().decode(content)),
-      () => undefined,
-    );
+let needs = isAtHand() ? undefined : fetchNeeds();
 
 /**
  * Stands in for `import()` in the built application.
@@ -32,7 +29,7 @@ const needs: Promise<ScriptNeeds | undefined> = isAtHand()
  */
 async function loadScript<T>(importNow: () => Promise<T>, name: string): Promise<T> {
   if (!isAtHand()) {
-    const all = await needs;
+    const all = await (needs ??= fetchNeeds());
     try {
       await Promise.all(all ? (all.needs[name] ?? []).map((index) => load(all.names[index])) : [load(name)]);
     } catch (error) {
@@ -42,11 +39,38 @@ async function loadScript<T>(importNow: () => Promise<T>, name: string): Promise
     }
   }
 
-  return importNow().catch((error) => {
+  return importNow().catch(async (error) => {
     // The browser refuses one that has changed in the store.
+    const isMended = await mendNeeds(name);
     checkStoredScripts();
-    throw error;
+    if (!isMended) {
+      // Who is writing something keeps it.
+      if (FIRST_SCREEN.includes(name) && !document.querySelector('input, textarea, [contenteditable]')) {
+        showStartFailure(() => mendNeeds(name).then((isThere) => (isThere ? undefined : Promise.reject(error))));
+      }
+      throw error;
+    }
+
+    return importNow();
   });
+}
+
+/** Puts right in the store what a script needs, itself included. */
+async function mendNeeds(name: string): Promise<boolean> {
+  if (!navigator.serviceWorker?.controller) {
+    return false;
+  }
+  const all = await (needs ??= fetchNeeds());
+  const names = all?.needs[name]?.map((index) => all.names[index]) ?? [name];
+
+  return mendScripts(names.map((needed) => list().imports[`./${needed}`].replace('./', '')));
+}
+
+function fetchNeeds(): Promise<ScriptNeeds | undefined> {
+  return fetchFile(NEEDS).then(
+    (content) => JSON.parse(new TextDecoder().decode(content)),
+    () => undefined,
+  );
 }
 
 /** Leaves the script in the browser's cache, where `import()` finds it. */

@@ -20,8 +20,12 @@ const PAUSE_MS = 5000;
 
 let isShown = false;
 
-/** Takes the place of an application that could not start, where nothing but a logo would be left. */
-export function showStartFailure(): void {
+/**
+ * Takes the place of an application that could not start, where nothing but a logo would be left.
+ *
+ * @param fetchRest Fetches what else was missing, and fails as long as that can't be had.
+ */
+export function showStartFailure(fetchRest?: () => Promise<void>): void {
   if (isShown) {
     return;
   }
@@ -44,7 +48,10 @@ export function showStartFailure(): void {
   document.body.replaceChildren(box);
 
   // Nothing is open that could be lost.
-  const tryAgain = (): void => void fetchStart().then(reload, () => setTimeout(tryAgain, PAUSE_MS));
+  const tryAgain = (): void =>
+    void fetchStart()
+      .then(fetchRest)
+      .then(reload, () => setTimeout(tryAgain, PAUSE_MS));
   setTimeout(tryAgain, PAUSE_MS);
   addEventListener('online', tryAgain);
 }

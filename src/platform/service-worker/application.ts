@@ -35,6 +35,8 @@ const PARALLEL = 6;
 export class StoredApplication {
   private readonly builds = new Map<string, string>();
   private readonly hashes: Record<string, string>;
+  /** Many pages and scripts may ask for the same one at once. */
+  private readonly mending = new Map<string, Promise<boolean>>();
 
   constructor(
     private readonly address: string,
@@ -135,11 +137,16 @@ export class StoredApplication {
 
   /**
    * Puts right the scripts that pages load later. Where browsers take these out of the store without asking the worker, the
-   * page knows their hashes and runs none that has changed; it couldn't run the right one either. All scripts are read for
-   * it, so pages ask only when they run programs of others, which could change the store, and when a script was refused.
+   * page knows their hashes and runs none that has changed; it couldn't run the right one either. Reading all scripts takes
+   * seconds, so pages ask for it only when they run programs of others, which could change the store, and when a script was
+   * refused. For that one they wait, and name what it needs.
+   *
+   * @returns Whether all are there now.
    */
-  async mendScripts(): Promise<void> {
-    await this.mend(Object.keys(this.build.files).filter((path) => SCRIPT.test(path)));
+  async mendScripts(wanted?: string[]): Promise<boolean> {
+    const scripts = Object.keys(this.build.files).filter((path) => SCRIPT.test(path));
+
+    return this.mend(wanted ? scripts.filter((path) => wanted.includes(path)) : scripts);
   }
 
   async answer(request: Request, pageId: string): Promise<Response> {
@@ -228,22 +235,32 @@ export class StoredApplication {
     let isWhole = true;
 
     await inParallel(paths, async (path) => {
-      const url = this.address + path;
-      // A browser that answers without the worker takes what any store has, and one may have several by the same name.
-      const found = await Promise.all(stores.map((store) => store.matchAll(url, { ignoreVary: true })));
-      const responses = found.flat();
-      const checks = await Promise.all(responses.map((response) => this.isWhole(response, path)));
-      if (responses.length && checks.every(Boolean)) {
-        return;
+      let mending = this.mending.get(path);
+      if (!mending) {
+        mending = this.mendFile(path, stores, own).finally(() => this.mending.delete(path));
+        this.mending.set(path, mending);
       }
-      await Promise.all(stores.map((store) => store.delete(url, { ignoreVary: true })));
-      await this.load(path).then(
-        (response) => own.put(url, response),
-        () => (isWhole = false),
-      );
+      isWhole = (await mending) && isWhole;
     });
 
     return isWhole;
+  }
+
+  private async mendFile(path: string, stores: Cache[], own: Cache): Promise<boolean> {
+    const url = this.address + path;
+    // A browser that answers without the worker takes what any store has, and one may have several by the same name.
+    const found = await Promise.all(stores.map((store) => store.matchAll(url, { ignoreVary: true })));
+    const responses = found.flat();
+    const checks = await Promise.all(responses.map((response) => this.isWhole(response, path)));
+    if (responses.length && checks.every(Boolean)) {
+      return true;
+    }
+    await Promise.all(stores.map((store) => store.delete(url, { ignoreVary: true })));
+
+    return this.load(path).then(
+      (response) => own.put(url, response).then(() => true),
+      () => false,
+    );
   }
 
   /** A file of this build from the host. */

@@ -37,6 +37,15 @@ scope.addEventListener('message', (event) => {
   if (data?.checkScripts) {
     event.waitUntil(application.mendScripts());
   }
+  if (Array.isArray(data?.mendScripts)) {
+    const [port] = event.ports;
+    event.waitUntil(
+      application.mendScripts(data.mendScripts).then(
+        (isWhole) => port?.postMessage(isWhole),
+        () => port?.postMessage(false),
+      ),
+    );
+  }
 });
 
 scope.addEventListener('fetch', (event) => {

@@ -266,10 +266,13 @@ test('what a program has changed in the store never runs, and is put right', asy
   expect(scripts.length).toBeGreaterThan(5);
 
   const isEvil = (): Promise<boolean> => page.evaluate(() => 'evil' in document.documentElement.dataset);
-  await page.reload();
+  // Otherwise the browser takes what it still holds, and not what is in the store.
+  await (await page.context().newCDPSession(page)).send('Network.clearBrowserCache');
+  await page.goto('about:blank');
+  await page.goto(host.address);
+  // What is refused is put right while the page waits for it.
   await oldButton(page).click();
-  // Who is so fast may be told that this page can't be opened.
-  await expect(page.getByPlaceholder('Site address').or(page.getByRole('alertdialog'))).toBeVisible();
+  await expect(page.getByPlaceholder('Site address')).toBeVisible();
   expect(await isEvil()).toBe(false);
   await expect(page.locator('meta[name=evil]')).toHaveCount(0);
 
