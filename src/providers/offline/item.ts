@@ -154,6 +154,11 @@ function convert(work: any, version: number, format?: CoreOfflineFormat): any {
   return format.convert?.(work, version) ?? work;
 }
 
+/** While refused work is tried again, only the changes of others are left of the problem, and nobody is shown those. */
+function toProblem(stored?: CoreOfflineProblem): CoreOfflineProblem | undefined {
+  return stored?.message === undefined ? undefined : stored;
+}
+
 export function toItem(row: OfflineRow, siteId: string, format?: CoreOfflineFormat): CoreOfflineItem {
   const item = {
     localId: -row.id,
@@ -161,7 +166,7 @@ export function toItem(row: OfflineRow, siteId: string, format?: CoreOfflineForm
     siteId,
     syncId: tryTo(() => parse(row.syncid)) ?? row.syncid,
     time: row.time,
-    problem: tryTo(() => parse(row.problem)),
+    problem: tryTo(() => toProblem(parse(row.problem))),
     isRefused: !!row.refused,
     isSaved: !!row.saved,
     answer: tryTo(() => parse(row.earlier)),

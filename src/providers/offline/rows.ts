@@ -1,6 +1,6 @@
 import type { SQLiteDB, SQLiteDBStatement } from '@classes/sqlitedb';
 
-import type { CoreOfflineItem } from './item';
+import { type CoreOfflineItem, type CoreOfflineProblem, parse } from './item';
 import { OFFLINE_TABLE, type OfflineRow } from './table';
 
 /** The columns that are set by what the user does. The others are set while the work is sent. */
@@ -178,8 +178,11 @@ export class OfflineRows {
     await this.db.updateRecords(TABLE, { area }, { callid });
   }
 
+  /** The work is tried again. What others have changed on the site stays known, in case the user gives up instead. */
   async forgetProblem(id: number): Promise<void> {
-    await this.db.updateRecords(TABLE, { problem: null, refused: 0 }, { id });
+    const [row] = await this.get({ id });
+    const { theirs }: Partial<CoreOfflineProblem> = parse(row?.problem ?? null) ?? {};
+    await this.db.updateRecords(TABLE, { problem: theirs ? JSON.stringify({ theirs }) : null, refused: 0 }, { id });
   }
 
   /**

@@ -108,6 +108,17 @@ test.each(['reply', 'discussion'] as const)(
     expect(find()).toMatchObject({ subject: 'Mine', message: '<p>Ada</p>' });
     const [{ problem }] = await offline.getItems(discussion.forum, siteId);
     expect(problem?.theirs).toEqual({ message: '<p>Ada</p>' });
+
+    // Giving up one's own version deletes nothing of hers, also after another try without a connection.
+    const queue = services.get(CoreOfflineQueue);
+    const [item] = await offline.getItems(discussion.forum, siteId);
+    site.faults.set('*', { kind: 'drop' });
+    await queue.sendItem(item);
+    site.faults.clear();
+    expect(await offline.getItems(discussion.forum, siteId)).toMatchObject([{ isRefused: false, problem: undefined }]);
+    await queue.remove(item);
+    await sendAll();
+    expect(find()).toMatchObject({ subject: 'Mine', message: '<p>Ada</p>' });
   },
 );
 
