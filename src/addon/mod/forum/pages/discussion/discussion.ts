@@ -81,6 +81,8 @@ interface Row {
 /** Deeper replies aren't indented further, and say whom they answer. */
 const MAX_INDENT = 5;
 
+const PLAYABLE = /<(iframe|object|embed|video|audio)\b/i;
+
 /** One discussion of a forum. */
 @Component({
   selector: 'page-addon-mod-forum-discussion',
@@ -107,13 +109,14 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
   forumId = this.params.forumId;
   postId = this.params.postId || undefined;
   discussion?: AddonModForumDiscussionRecord = this.params.discussion;
-  /** The first post as the list has it: it can be read while the others are loaded. */
-  protected readonly listed?: AddonModForumShownPost = this.discussion && {
-    ...this.discussion,
-    canreply: false,
-    canedit: false,
-    candelete: false,
-  };
+  /**
+   * The first post as the list has it: it can be read while the others are loaded. Its place is taken by the whole
+   * discussion then, so nothing may stand in it that somebody could have begun by that time.
+   */
+  protected readonly listed?: AddonModForumShownPost =
+    this.discussion && !PLAYABLE.test(this.discussion.message)
+      ? { ...this.discussion, canreply: false, canedit: false, candelete: false }
+      : undefined;
   readonly discussionId: number = this.discussion?.discussion ?? this.params.discussionId ?? 0;
   trackPosts = !!this.params.trackPosts;
 
