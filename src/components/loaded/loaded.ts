@@ -1,6 +1,7 @@
 import { Component, Input, inject } from '@angular/core';
 import { IonButton } from '@ionic/angular/ion-button';
 
+import { isRefusal } from '@classes/errors';
 import { type Flag, flag } from '@classes/flag';
 import { CoreTranslatePipe } from '@pipes/translate';
 import type { CoreLoader } from '@providers/loader/loader';
@@ -26,7 +27,7 @@ import { CoreLoadingComponent } from '../loading/loading';
     @if (by.error) {
       <core-empty-box
         role="alert"
-        [icon]="errorIcon"
+        [icon]="errorIcon || defaultErrorIcon"
         [message]="errorText || (by.errorMessage | translate)"
         [inline]="inline"
       >
@@ -55,11 +56,16 @@ export class CoreLoadedComponent {
   @Input() emptyMessage?: string;
   @Input() emptyIcon?: string;
   @Input() emptyImage?: string;
-  @Input() errorIcon = 'cloud-offline-outline';
+  @Input() errorIcon = '';
   /** Takes no more room than it needs, for a part of a screen. */
   @Input({ transform: flag }) inline: Flag = false;
 
   private readonly domUtils = inject(CoreDomUtilsProvider);
+
+  /** Nobody needs to look after the connection when the site has said no. */
+  protected get defaultErrorIcon(): string {
+    return isRefusal(this.by.error) ? 'alert-circle' : 'cloud-offline-outline';
+  }
 
   protected get errorText(): string | undefined {
     return this.domUtils.getErrorMessage(this.by.error);
