@@ -381,6 +381,7 @@ export class CoreOfflineQueue {
     const rows = await this.store.rowsOf(siteId);
     const results = new Set<Sent>();
     const tried = new Set<string>();
+    const stuckRecords = new Set<unknown>();
     let row = await this.findNext(rows, component, syncid, tried);
     const feature = row && (await this.features.getSync(component));
 
@@ -389,11 +390,19 @@ export class CoreOfflineQueue {
       while (row && feature && !this.held.has(`${siteId}${-row.id}`)) {
         const next = row;
         tried.add(next.callid);
-        const result = await this.files.whileUsed(next.files, () => this.sender.send(next, rows, siteId, feature));
+        const record = next.key === null ? undefined : feature.recordOf?.(parse(next.work));
+        const result = stuckRecords.has(record)
+          ? 'skipped'
+          : await this.files.whileUsed(next.files, () => this.sender.send(next, rows, siteId, feature));
         results.add(result);
-        // Work with a key doesn't depend on what was done before it.
-        if (result === 'failedAndStops' && next.key === null) {
-          break;
+        if (result === 'failedAndStops') {
+          // Work with a key doesn't depend on what was done before it, except with the same record.
+          if (next.key === null) {
+            break;
+          }
+          if (record !== undefined) {
+            stuckRecords.add(record);
+          }
         }
         row = await this.findNext(rows, component, syncid, tried, { ...next, id: next.id - 1 });
       }

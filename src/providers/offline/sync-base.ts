@@ -60,6 +60,12 @@ export abstract class CoreSyncBaseProvider<Work extends object, Id extends numbe
   withdraw?(work: Work, answer: any, sending: CoreOfflineSending): Promise<unknown>;
 
   /**
+   * Names the record that work with a key changes. Features need this where several keys belong to one record, so that
+   * its changes arrive in their order also when the site fails over one of them.
+   */
+  recordOf?(work: Work): number | string | undefined;
+
+  /**
    * Turns parameters of the call into work. It is needed where they have other names or another form, so that what
    * somebody else has written is shown at the right field.
    */

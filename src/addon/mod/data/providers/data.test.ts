@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 
 import { CoreAppProvider } from '@providers/app';
 import { CoreFeaturesProvider } from '@providers/features';
+import { CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
 import { PracticeSite } from '@site/server';
 
@@ -187,6 +188,30 @@ test('a thousand entries come with one call for fifty, and are there without a c
     'nobody says "no match" who has not looked',
   ).rejects.toThrow();
   site = await PracticeSite.start();
+});
+
+test('an approval that was taken back stays so when the site has failed over an earlier change', async () => {
+  const { id: cmid, instance: databaseid, data, name } = place('Herbarium');
+  const entry = data.entries.find(({ approved }: any) => approved);
+  const services = createServices();
+  services.get(CoreFeaturesProvider).add([AddonModDataModule]);
+  const sites = services.get(CoreSitesProvider);
+  const { siteUrl, token } = await sites.getUserToken(site.url, 'ada', 'practice');
+  const siteId = await sites.newSite(siteUrl, token);
+  const queue = services.get(CoreOfflineQueue);
+  const act = (action: AddonModDataWork['action'], values = {}) =>
+    services
+      .get(AddonModDataOfflineProvider)
+      .keep({ databaseid, cmid, action, entryid: entry.id, groupid: entry.groupid ?? 0, name, values }, {}, siteId);
+
+  site.faults.set('mod_data_update_entry', { kind: 'error', errorcode: 'dberror', message: 'Too many visitors' });
+  await act('edit', { [`f_${data.fields[0].id}`]: 'Oak' });
+  await act('disapprove');
+  await queue.sendAll(siteId);
+  site.faults.clear();
+  await queue.sendAll(siteId);
+
+  expect(entry).toMatchObject({ approved: false, contents: { [data.fields[0].id]: { content: 'Oak' } } });
 });
 
 test('whatever goes wrong, what was done last with an entry holds', { timeout: 120000 }, async () => {

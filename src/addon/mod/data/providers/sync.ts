@@ -41,6 +41,9 @@ export class AddonModDataSyncProvider extends CoreSyncBaseProvider<AddonModDataW
     }
   }
 
+  /** A teacher's change approves an entry, so it must not arrive after the approval was taken back. */
+  override recordOf = ({ entryid }: AddonModDataWork): number => entryid;
+
   /** The site has an older version of a new entry. */
   override sendChange = (work: AddonModDataWork, answer: Answer, sending: CoreOfflineSending): Promise<Answer> =>
     this.update(answer!.entry.id, work, sending);

@@ -294,7 +294,8 @@ test('whatever goes wrong, the site gets every result', { timeout: 120000 }, asy
         return current;
       });
       own.set(siteId, played);
-      await played.catch(() => own.delete(siteId));
+      // Another one may have been opened since.
+      await played.catch(() => own.get(siteId) === played && own.delete(siteId));
     },
   });
 
