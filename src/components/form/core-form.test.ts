@@ -199,6 +199,7 @@ test('two people change one record, each file finds its field, and what was read
   expect(form.problem?.theirs).toEqual({ title: 'Small choir' });
   expect(world.plan.title).toBe('Small choir');
   form.keepMine('title');
+  form.takeTheirs('title');
   await form.save();
   expect(world.plan.title).toBe('Choir');
 

@@ -367,8 +367,12 @@ export class CoreForm<Work extends object, Answer = any> {
 
   /** Replaces the user's own value by the one that somebody else has written. */
   takeTheirs(path: string): void {
-    this.value = replaceAt(this.value, path, this.problem!.theirs![path]);
-    this.keepMine(path);
+    const { theirs = {} } = this.problem ?? {};
+    // A second tap may come before the buttons are gone.
+    if (path in theirs) {
+      this.value = replaceAt(this.value, path, theirs[path]);
+      this.keepMine(path);
+    }
   }
 
   keepMine(path: string): void {
