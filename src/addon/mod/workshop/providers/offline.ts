@@ -69,7 +69,7 @@ export class AddonModWorkshopOfflineProvider extends CoreOfflineBaseProvider<Add
   readonly component = AddonModWorkshopProvider.COMPONENT;
   /** The first one kept the answers of an assessment a second time, as the site got them when it was saved. */
   override readonly version = 2;
-  override convert = ({ data: _, ...work }: any): AddonModWorkshopWork => work;
+  override convert = (work: any): AddonModWorkshopWork => ({ ...work, data: undefined });
   protected syncIdOf = ({ workshopid }: AddonModWorkshopWork): number => workshopid;
   protected override keyOf = (work: AddonModWorkshopWork): string => {
     switch (work.kind) {
