@@ -89,7 +89,12 @@ export class CoreDialogs {
   }
 
   /** Resolves with what the user entered when the dialog is accepted, and with nothing when it is closed otherwise. */
-  async ask({ buttons, closeAfterMs, isUnexpected, ...options }: CoreDialogOptions): Promise<Record<string, any> | undefined> {
+  async ask({
+    buttons,
+    closeAfterMs,
+    isUnexpected,
+    ...options
+  }: CoreDialogOptions): Promise<Record<string, any> | undefined> {
     return this.zone.run(async () => {
       const release = holdTaps();
       let dialog: HTMLIonAlertElement;
