@@ -83,7 +83,9 @@ test('an event that was written and changed offline stands in the calendar at on
     year: now.getFullYear(),
     month: now.getMonth() + 1,
   });
-  expect(events.map(({ name }) => name).filter((name) => name.startsWith('Buy'))).toEqual(['Buy two strings & <picks>']);
+  expect(events.map(({ name }) => name).filter((name) => name.startsWith('Buy'))).toEqual([
+    'Buy two strings & <picks>',
+  ]);
   await event.click();
   await expect(app.getByRole('heading', { name: 'Buy two strings & <picks>' })).toBeVisible();
 });

@@ -335,6 +335,9 @@ it.each([
 test('a learner sees the grade of what is handed in elsewhere', async () => {
   const assign = await find('A talk in the museum');
   await grade(assign, idOf('mina'), { grade: 16 });
-  const { feedback } = await site.callAs('mina', 'mod_assign_get_submission_status', { assignid: assign.id, userid: 0 });
+  const { feedback } = await site.callAs('mina', 'mod_assign_get_submission_status', {
+    assignid: assign.id,
+    userid: 0,
+  });
   expect(feedback?.gradefordisplay).toContain('16');
 });
