@@ -26,8 +26,9 @@ test('what can be read beside damaged pages is rescued, and no id is given twice
   const size = before.selectValue('PRAGMA page_size') as number;
   const leaves = pagesOf('offline_work').slice(1);
   const damagedPages = [
-    leaves[3],
+    leaves[0],
     leaves[9],
+    leaves.at(-1)!,
     ...pagesOf('gone'),
     ...pagesOf('by_text'),
     pagesOf('sqlite_schema').at(-1)!,

@@ -34,44 +34,54 @@ export function rescue(damaged: DatabaseEngine, copy: DatabaseEngine): void {
   }
 }
 
-/** Reads the rows in the order of their numbers. Where that fails, it looks for the next number from which it works. */
 function* readRows(db: DatabaseEngine, table: string): Generator<Record<string, unknown>> {
-  const sql = `SELECT rowid AS "row number", * FROM "${table}" WHERE rowid >= ? ORDER BY rowid LIMIT ?`;
+  // Most numbers are close to 0, and few are below.
+  yield* readRange(db, table, 0, Number.MAX_SAFE_INTEGER);
+  yield* readRange(db, table, -Number.MAX_SAFE_INTEGER, -1);
+}
+
+/** Reads rows in the order of their numbers. Where that fails, it looks for the next number from which it works. */
+function* readRange(
+  db: DatabaseEngine,
+  table: string,
+  first: number,
+  last: number,
+): Generator<Record<string, unknown>> {
+  const sql = `SELECT rowid AS "row number", * FROM "${table}" WHERE rowid BETWEEN ? AND ? ORDER BY rowid LIMIT ?`;
   const read = (from: number, count: number): Record<string, unknown>[] | undefined => {
     try {
-      return db.run(sql, [from, count]).rows;
+      return db.run(sql, [from, last, count]).rows;
     } catch {
       return undefined;
     }
   };
-  let next = -Number.MAX_SAFE_INTEGER;
+  let next = first;
 
   for (;;) {
     const rows = read(next, ROWS_AT_ONCE) ?? read(next, 1);
-    if (rows) {
-      for (const { 'row number': number, ...row } of rows) {
-        next = Number(number) + 1;
-        yield row;
-      }
-      if (!rows.length) {
-        return;
-      }
-      continue;
+    if (rows?.length === 0) {
+      return;
     }
-    let damaged = next;
-    for (let step = 1; !read(next, 1); step *= 2) {
-      if (next > Number.MAX_SAFE_INTEGER) {
-        return;
-      }
-      damaged = next;
-      next += step;
+    for (const { 'row number': number, ...row } of rows ?? []) {
+      next = Number(number) + 1;
+      yield row;
     }
-    while (next - damaged > 1) {
-      const middle = Math.floor((damaged + next) / 2);
-      if (read(middle, 1)) {
-        next = middle;
-      } else {
-        damaged = middle;
+    if (!rows) {
+      let damaged = next;
+      for (let step = 1; !read(next, 1); step *= 2) {
+        damaged = next;
+        next += step;
+        if (next > last) {
+          return;
+        }
+      }
+      while (next - damaged > 1) {
+        const middle = Math.floor((damaged + next) / 2);
+        if (read(middle, 1)) {
+          next = middle;
+        } else {
+          damaged = middle;
+        }
       }
     }
   }
