@@ -305,6 +305,21 @@ describe('offline work', () => {
     expect(onSite()).toEqual(['One', 'Two', 'Three']);
   });
 
+  test('that is refused is told of once, whatever is stored of its board at the same moment', async () => {
+    const sync = services.get(CoreSyncProvider);
+    const told = await Promise.all([
+      sync.addWarning('Board', 1, 'First', siteId),
+      sync.setTime('Board', 1, siteId),
+      sync.addWarning('Board', 1, 'Second', siteId),
+      sync.takeWarnings(siteId),
+      sync.setTime('Board', 1, siteId),
+      sync.takeWarnings(siteId, 'Board', 1),
+      sync.addWarning('Board', 1, 'Third', siteId),
+    ]);
+    expect([...told, await sync.takeWarnings(siteId)].flat().filter(Boolean)).toEqual(['First', 'Second', 'Third']);
+    expect(await sync.getTime('Board', 1, siteId)).toBeGreaterThan(0);
+  });
+
   test('is tried again soon once the site has taken anything else', async () => {
     services.get(CoreOfflineQueue);
     const retries = services.get(CoreOfflineRetries);
