@@ -320,6 +320,16 @@ describe('offline work', () => {
     expect(await sync.getTime('Board', 1, siteId)).toBeGreaterThan(0);
   });
 
+  test('that has waited for its user to sign in again goes out at once then', async () => {
+    site.faults.set('test_add_post', { kind: 'error', errorcode: 'invalidtoken', message: 'Sign in', final: true });
+    await offline.save({ board: 1, text: 'Hello' });
+    site.faults.clear();
+    const sites = services.get(CoreSitesProvider);
+    await sites.logout();
+    await sites.newSite(site.url, (await sites.getUserToken(site.url, 'mina', 'practice')).token);
+    await vi.waitFor(() => expect(onSite()).toEqual(['Hello']));
+  });
+
   test('is tried again soon once the site has taken anything else', async () => {
     services.get(CoreOfflineQueue);
     const retries = services.get(CoreOfflineRetries);

@@ -66,6 +66,8 @@ export class CoreOfflineQueue {
 
   private readonly held = new Map<string, number>();
   private readonly running = new Map<string, Promise<boolean>>();
+  /** The accounts whose users have to do something first, such as sign in again. */
+  private readonly waitForUser = new Set<string>();
 
   constructor() {
     // Work that an open page has kept from being sent is sent when the page closes.
@@ -74,6 +76,11 @@ export class CoreOfflineQueue {
       ({ component, id, siteId }) =>
         void this.sendUnattended(() => this.sendGroup(siteId, component, JSON.stringify(id))),
     );
+    this.events.on(CoreEventsProvider.LOGIN, ({ siteId }) => {
+      if (this.waitForUser.delete(siteId)) {
+        void this.sendUnattended(() => this.sendSite(siteId));
+      }
+    });
     this.events.on(CoreEventsProvider.SITE_ANSWERS_AGAIN, ({ siteId }) => {
       // If work is being sent already, the rest follows by itself.
       if (![...this.running.keys()].some((key) => key.startsWith(siteId))) {
@@ -362,7 +369,9 @@ export class CoreOfflineQueue {
     if (!running) {
       running = this.sendEach(siteId, component, syncid)
         .catch((error) => {
-          if (this.app.isOnline() && !needsUser(error)) {
+          if (needsUser(error)) {
+            this.waitForUser.add(siteId);
+          } else if (this.app.isOnline()) {
             this.planNextTry(siteId, true);
           }
           throw error;
