@@ -6,6 +6,7 @@ import { IonHeader } from '@ionic/angular/ion-header';
 import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
+import { CoreNetworkError } from '@classes/errors';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreForm } from '@components/form/core-form';
 import { CoreOfflineItemComponent } from '@components/offline-item/offline-item';
@@ -21,7 +22,7 @@ import { CoreAnnouncer } from '@providers/nav/announcer';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavParams } from '@providers/nav/page-view';
 import { isInForce, isWaiting } from '@providers/offline/item';
-import { type CoreOfflineItem, CoreOfflineQueue } from '@providers/offline/queue';
+import { type CoreOfflineItem, CoreOfflineQueue, PATIENCE } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
@@ -119,9 +120,19 @@ export class AddonModFeedbackFormPage implements OnDestroy, OnInit {
   });
 
   readonly content = new CoreLoader<Content, unknown, AddonModFeedbackContent>({
-    // The user may have gone on elsewhere: what was stored before is only there for the time without a connection.
-    fetch: ({ siteId, preSets }) =>
-      this.feedbacks.getFeedback(this.module.id, siteId, { ...preSets, onNewer: undefined }),
+    fetch: async ({ siteId, preSets }) => {
+      const read = (timeout?: number): Promise<AddonModFeedbackContent> =>
+        this.feedbacks.getFeedback(this.module.id, siteId, { ...preSets, onNewer: undefined, timeout });
+      try {
+        // The user may have gone on elsewhere: what was stored before is only there for a site that doesn't answer.
+        return await read(PATIENCE);
+      } catch (error) {
+        if (error instanceof CoreNetworkError && error.isSilence) {
+          return read();
+        }
+        throw error;
+      }
+    },
     addOwnWork: async (content, { getItems }) => {
       const finished = (await getItems(this.offline, this.module.id)).filter(
         (item) => isInForce(item) && item.work.finish,
