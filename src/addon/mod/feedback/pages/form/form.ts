@@ -113,7 +113,9 @@ export class AddonModFeedbackFormPage implements OnDestroy, OnInit {
     saved: (answer, { finish, page }) => (finish ? this.complete(!answer) : this.fetchFeedbackPageData(page)),
     describe: (path, theirs): string | undefined => this.describeAnswer(path, theirs),
     canStillSave: async ({ siteId, preSets }) => {
-      const { access } = await this.feedbacks.getFeedback(this.module.id, siteId, preSets);
+      const { access, items } = await this.feedbacks.getFeedback(this.module.id, siteId, preSets);
+      this.content.value!.items = items;
+      this.way = new AddonModFeedbackWay(items);
 
       return access.isopen && access.cansubmit;
     },
@@ -229,6 +231,11 @@ export class AddonModFeedbackFormPage implements OnDestroy, OnInit {
     if (!(await form.save())) {
       form.value.page = currentPage;
       form.value.finish = false;
+      if (finish && !form.isLocked) {
+        // What is set here isn't the user's answer to the message that follows.
+        form.noticeChanges();
+        this.showMissingAnswer();
+      }
     }
   }
 
@@ -330,9 +337,22 @@ export class AddonModFeedbackFormPage implements OnDestroy, OnInit {
           ]
         : [];
     });
-    this.form.problem = wrong.length ? { fields: Object.fromEntries(wrong) } : undefined;
+    this.form.problem = wrong.length ? { ...this.form.problem, fields: Object.fromEntries(wrong) } : undefined;
 
     return !wrong.length;
+  }
+
+  /** The questions may be others than those that the user has seen. */
+  private showMissingAnswer(): void {
+    const { way, answers } = this;
+    const page = way.pages.findIndex((_, index) =>
+      way.itemsOf(index, answers).some((item) => problemOf(item, answers[item.id])),
+    );
+    if (page >= 0) {
+      this.currentPage = page;
+      this.check();
+      this.form.refusals++;
+    }
   }
 
   private async complete(isOffline: boolean): Promise<void> {
