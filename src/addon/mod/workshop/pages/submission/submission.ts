@@ -143,9 +143,7 @@ export class AddonModWorkshopSubmissionPage implements OnInit {
       // By now the site may have it.
       const submissionId = this.params.submissionId ?? place.submission?.id;
       const [info, assessment] = await Promise.all([
-        submissionId
-          ? this.workshops.getSubmission(submissionId, siteId, preSets, place)
-          : undefined,
+        submissionId ? this.workshops.getSubmission(submissionId, siteId, preSets, place) : undefined,
         this.assessmentId ? this.workshops.getAssessment(this.assessmentId, siteId, preSets) : undefined,
       ]);
 
