@@ -210,7 +210,7 @@ export class CoreIframeUtilsProvider {
 
   /** A page on the site, which the frame itself has no key for. */
   private async showWithoutScripts(frame: HTMLIFrameElement, source: string, site: CoreSite): Promise<string> {
-    const page = await (await fetch(source, authorise(source, site))).text();
+    const page = await (await site.fetch(source)).text();
     frame.setAttribute('sandbox', STORED);
     changePage(frame, 'srcdoc', page);
 
@@ -232,7 +232,7 @@ export class CoreIframeUtilsProvider {
    */
   private async showDocument(frame: HTMLIFrameElement, address: string, site: CoreSite): Promise<void> {
     this.waiting.set(frame, address);
-    const answer = await fetch(address, authorise(address, site)).catch(() => undefined);
+    const answer = await site.fetch(address).catch(() => undefined);
     const content = answer?.ok ? await answer.blob() : undefined;
     if (this.waiting.get(frame) !== address) {
       return;
@@ -377,10 +377,6 @@ function createLink(address: string, title: string): HTMLAnchorElement {
   link.textContent = title || address;
 
   return link;
-}
-
-function authorise(address: string, site: CoreSite): RequestInit {
-  return site.containsUrl(address) ? { headers: { Authorization: `Bearer ${site.getToken()}` } } : {};
 }
 
 function pathOf(url: string): string {
