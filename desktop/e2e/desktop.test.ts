@@ -202,7 +202,7 @@ test('what a page of others saves is only shown in its folder, once for a tap, a
   ]);
   const frame = app.frames().find((one) => one.url() === film)!;
   const saved = (): number =>
-    existsSync(downloadPath) ? readdirSync(downloadPath).filter((name) => /doc$/.test(name)).length : 0;
+    existsSync(downloadPath) ? readdirSync(downloadPath).filter((name) => name.endsWith('.doc')).length : 0;
   // This way the browser takes it for no tap.
   const frameSession = await app.context().newCDPSession(frame);
   await frameSession.send('Runtime.evaluate', { expression: `for (let i = 0; i < 3; i++) (${save})()` });
