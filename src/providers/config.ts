@@ -1,6 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 
-import type { CoreDbTableSchema } from '@classes/sqlitedb';
+import type { CoreDbTableSchema, SQLiteDBResult } from '@classes/sqlitedb';
 import { CoreSecrets } from '@platform/secrets';
 
 import { CoreAppProvider } from './app';
@@ -37,6 +37,19 @@ export class CoreConfigProvider {
   async set(name: string, value: number | string | boolean): Promise<void> {
     await this.ready;
     await this.db.insertRecord(CONFIG_TABLE.name, { name, value });
+  }
+
+  /** Changes a text in one step: what others store meanwhile, also in another tab, is the next thing to be changed. */
+  async change(name: string, initial: string, change: (value: string) => string): Promise<void> {
+    let result: SQLiteDBResult;
+    do {
+      const value = await this.get(name, initial);
+      result = await this.db.execute(
+        `INSERT OR REPLACE INTO ${CONFIG_TABLE.name} (name, value) SELECT ?, ?
+          WHERE coalesce((SELECT value FROM ${CONFIG_TABLE.name} WHERE name = ?), ?) = ?`,
+        [name, change(value), name, initial, value],
+      );
+    } while (result.rowsAffected === 0);
   }
 
   /** Gives a value that `setSecret` has stored. If the key of the web view is gone, the value is lost. */

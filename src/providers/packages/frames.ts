@@ -1,5 +1,7 @@
 import { Injectable, NgZone, inject } from '@angular/core';
 
+import { lockWithDatabases } from '@platform/database/shared-lock';
+import { WebDatabases } from '@platform/database/web-databases';
 import { isDevice } from '@platform/environment';
 import { openFolders } from '@platform/packages/hosts';
 import {
@@ -80,6 +82,7 @@ const JOURNAL_PATIENCE_MS = 60000;
 @Injectable({ providedIn: 'root' })
 export class CorePackageFrames {
   private readonly config = inject(CoreConfigProvider);
+  private readonly databases = inject(WebDatabases);
   private readonly logger = inject(CoreLoggerProvider).getInstance('CorePackageFrames');
   private readonly origins = inject(CorePackageOrigins);
   private readonly packages = inject(CorePackagesProvider);
@@ -159,10 +162,8 @@ export class CorePackageFrames {
 
   /** Stores the results that are left of packages that have ended, however they ended. */
   async collectResults(): Promise<void> {
-    // A tab that has lost the databases must not keep the one that has them from this.
-    await this.getLaunches();
     // Another window may be at it: whoever waits wants to know that all of them are there.
-    await navigator.locks.request('package-results', async () => {
+    await lockWithDatabases(this.databases, 'package-results', async () => {
       for (const [id, launch] of Object.entries(await this.getLaunches())) {
         if (!(await this.origins.isRunning(id))) {
           await this.collect(id, launch);
@@ -175,11 +176,13 @@ export class CorePackageFrames {
   /** Those of packages that another tab is about to end, since it has lost the databases to this one, come later. */
   async collectFromAll(): Promise<void> {
     await this.collectResults();
-    const others = Object.keys(await this.getLaunches()).filter((id) => !this.isShown(id));
-    if (others.length) {
-      void Promise.all(others.map((id) => this.origins.ended(id)))
-        .then(() => this.collectResults())
-        .catch((error) => this.logger.error('Results of another tab wait for later', error));
+    for (const id of Object.keys(await this.getLaunches())) {
+      if (!this.isShown(id)) {
+        void this.origins
+          .ended(id)
+          .then(() => this.collectResults())
+          .catch((error) => this.logger.error('Results of another tab wait for later', error));
+      }
     }
   }
 
@@ -465,7 +468,11 @@ export class CorePackageFrames {
             isEmpty?.then(() => resolve('done'), reject);
             frame.onload = () => setTimeout(() => isThere || resolve('silent'), SILENCE_MS);
             setTimeout(() => isThere || resolve('silent'), PATIENCE_MS);
-            setTimeout(resolve, JOURNAL_PATIENCE_MS, 'stuck');
+            // Without the databases nothing can be taken, whatever the journal is like.
+            setTimeout(
+              () => resolve(this.databases.state.value === 'elsewhere' ? 'silent' : 'stuck'),
+              JOURNAL_PATIENCE_MS,
+            );
             this.load(frame, origin);
             document.body.append(frame);
           }),
@@ -513,10 +520,11 @@ export class CorePackageFrames {
   }
 
   private async changeLaunches(change: (launches: Record<string, StoredLaunch>) => unknown): Promise<void> {
-    await navigator.locks.request(PACKAGE_LAUNCHES, async () => {
-      const launches = await this.getLaunches();
+    await this.config.change(PACKAGE_LAUNCHES, '{}', (text) => {
+      const launches = JSON.parse(text);
       change(launches);
-      await this.config.set(PACKAGE_LAUNCHES, JSON.stringify(launches));
+
+      return JSON.stringify(launches);
     });
   }
 }

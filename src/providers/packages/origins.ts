@@ -1,6 +1,8 @@
 import { Injectable, inject } from '@angular/core';
 
 import { hashText } from '@classes/hash';
+import { lockWithDatabases } from '@platform/database/shared-lock';
+import { WebDatabases } from '@platform/database/web-databases';
 
 import { CoreConfigProvider } from '../config';
 import { CoreSitesProvider } from '../sites';
@@ -40,6 +42,7 @@ const SHARED = 'shared';
 @Injectable({ providedIn: 'root' })
 export class CorePackageOrigins {
   private readonly config = inject(CoreConfigProvider);
+  private readonly databases = inject(WebDatabases);
   private readonly packages = inject(CorePackagesProvider);
   private readonly sites = inject(CoreSitesProvider);
   private readonly own = this.packages.origins.find((origin) => origin.includes('*'));
@@ -62,14 +65,14 @@ export class CorePackageOrigins {
   async takeOrigin(run: PackageRun, choice: OriginChoice): Promise<string | undefined> {
     const name = await nameOf(run);
     const shared = await this.sharedOf(run.siteId);
+    const own = this.own?.replace('*', name);
+    const isPossible = !!own && (choice === 'any' || (choice === 'known' && own in (await this.getUses())));
 
     return navigator.locks.request(RUN, async () => {
-      const own = this.own?.replace('*', name);
       const others = (await this.getRunning()).filter((other) => other.name !== name);
-      const origin =
-        own && (choice === 'any' || (choice === 'known' && (await this.getUses())[own]))
-          ? own
-          : shared.find((candidate) => !others.some((other) => other.origin === candidate));
+      const origin = isPossible
+        ? own
+        : shared.find((candidate) => !others.some((other) => other.origin === candidate));
       if (origin && !run.end.signal.aborted) {
         await hold(lockOf({ origin, name, id: run.id }), run.end.signal);
       }
@@ -97,7 +100,7 @@ export class CorePackageOrigins {
     act: (wipe: boolean) => Promise<boolean>,
   ): Promise<void> {
     // What one finds there, another may be about to wipe.
-    await navigator.locks.request(origin, async () => {
+    await lockWithDatabases(this.databases, origin, async () => {
       const last = (await this.getUses())[origin];
       const wipe = last?.siteId !== siteId || last.author !== author;
       if (wipe) {
@@ -123,7 +126,7 @@ export class CorePackageOrigins {
     const accounts = await this.sites.getSitesIds();
     for (const [origin, { siteId }] of Object.entries(await this.getUses())) {
       if (!accounts.includes(siteId)) {
-        await navigator.locks.request(origin, async () => {
+        await lockWithDatabases(this.databases, origin, async () => {
           const isLeft = (await this.getUses())[origin]?.siteId === siteId;
           if (isLeft && (await wipe(origin).catch(() => false))) {
             await this.changeUses((uses) => delete uses[origin]);
@@ -151,10 +154,11 @@ export class CorePackageOrigins {
   }
 
   private async changeUses(change: (uses: Record<string, PackageAuthor>) => unknown): Promise<void> {
-    await navigator.locks.request(PACKAGE_ORIGINS, async () => {
-      const uses = await this.getUses();
+    await this.config.change(PACKAGE_ORIGINS, '{}', (text) => {
+      const uses = JSON.parse(text);
       change(uses);
-      await this.config.set(PACKAGE_ORIGINS, JSON.stringify(uses));
+
+      return JSON.stringify(uses);
     });
   }
 }

@@ -5,6 +5,8 @@ import { CoreError } from '@classes/errors';
 import { hashText } from '@classes/hash';
 import { CoreSite } from '@classes/site';
 import { CoreConstants, hasStoredCopy } from '@core/constants';
+import { lockWithDatabases } from '@platform/database/shared-lock';
+import { WebDatabases } from '@platform/database/web-databases';
 import { addressOf } from '@platform/files/entries';
 import { StoredFilesServer } from '@platform/files/stored-files-server';
 import { inParallel } from '@platform/files/web-files';
@@ -51,6 +53,7 @@ const TRIES = 3;
  */
 @Injectable({ providedIn: 'root' })
 export class CorePackageStore {
+  private readonly databases = inject(WebDatabases);
   private readonly file = inject(CoreFileProvider);
   private readonly filepool = inject(CoreFilepoolProvider);
   private readonly packages = inject(CorePackagesProvider);
@@ -96,7 +99,7 @@ export class CorePackageStore {
 
   /** Runs a download of the owner, and afterwards removes the versions that nobody needs any more. */
   async update(owner: CorePackageOwner, download: () => Promise<void>): Promise<void> {
-    await navigator.locks.request(idOf(owner), download);
+    await lockWithDatabases(this.databases, idOf(owner), download);
     await this.tidyUp(owner);
   }
 
@@ -151,17 +154,19 @@ export class CorePackageStore {
 
   private async tidyUp(owner: CorePackageOwner): Promise<void> {
     // During a download the version that comes isn't the current one yet. It tidies up behind itself.
-    await navigator.locks.request(idOf(owner), { ifAvailable: true }, async (isFree) => {
+    const tidy = async (isFree: Lock | null): Promise<void> => {
+      const versions = isFree ? await this.getVersions(owner) : [];
+      // Asked for last: another tab may have had the databases meanwhile, and downloaded a newer one.
       const current = isFree && (await this.getVersion(owner));
-      const old = isFree ? (await this.getVersions(owner)).filter(({ version }) => version !== current) : [];
-      for (const { version } of old) {
+      for (const { version } of versions.filter((one) => one.version !== current)) {
         await navigator.locks.request(placeOf(owner, version), { ifAvailable: true }, async (isClosed) => {
           if (isClosed) {
             await this.removeVersion(owner, version);
           }
         });
       }
-    });
+    };
+    await lockWithDatabases(this.databases, idOf(owner), tidy, { ifAvailable: true });
   }
 
   private async removeVersion(owner: CorePackageOwner, version: string): Promise<void> {

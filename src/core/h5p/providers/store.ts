@@ -4,6 +4,8 @@ import type { FileEntry } from '@awesome-cordova-plugins/file/ngx';
 import { CoreError, CoreFileErrorCode } from '@classes/errors';
 import { hashText } from '@classes/hash';
 import { CoreSite } from '@classes/site';
+import { lockWithDatabases } from '@platform/database/shared-lock';
+import { WebDatabases } from '@platform/database/web-databases';
 import { addressOf } from '@platform/files/entries';
 import { inParallel } from '@platform/files/web-files';
 import { CoreFileProvider } from '@providers/file';
@@ -45,6 +47,7 @@ export interface CoreH5PPlayedContent {
  */
 @Injectable({ providedIn: 'root' })
 export class CoreH5PStore {
+  private readonly databases = inject(WebDatabases);
   private readonly file = inject(CoreFileProvider);
   private readonly filepool = inject(CoreFilepoolProvider);
   private readonly h5p = inject(CoreH5PProvider);
@@ -128,10 +131,11 @@ export class CoreH5PStore {
   async extractH5PFile(fileUrl: string, file: FileEntry, siteId: string): Promise<void> {
     const folderName = await this.folderNameOf(file);
     const folder = this.getContentFolderPath(folderName, siteId);
-    const unpacked = `${CoreFileProvider.TMPFOLDER}/h5p/${siteId}-${folderName}`;
+    // Another tab that has taken over the databases may unpack the same.
+    const unpacked = `${CoreFileProvider.TMPFOLDER}/h5p/${crypto.randomUUID()}`;
 
     // The download and the user who plays it may both come here.
-    await navigator.locks.request(unpacked, async () => {
+    await lockWithDatabases(this.databases, `unpack ${folder}`, async () => {
       const known = await this.getContentDataByUrl(fileUrl, siteId);
       if (known?.foldername === folderName && (await this.exists(`${folder}/content`))) {
         return;
@@ -307,7 +311,7 @@ export class CoreH5PStore {
 
   /** Two packages may bring the same library, also in two windows. */
   private alone<T>(siteId: string, work: () => Promise<T>): Promise<T> {
-    return navigator.locks.request(this.getExternalH5PFolderPath(siteId), work) as Promise<T>;
+    return lockWithDatabases(this.databases, this.getExternalH5PFolderPath(siteId), work);
   }
 }
 

@@ -153,6 +153,24 @@ test('what was passed in a second tab stays passed when the first one is closed'
   expect(trackOf(site, name, parts, 'score.raw')).toBe('100');
 });
 
+test('a package opens in a second tab while the first one was downloading it', async ({ app, openCourse, site }) => {
+  const name = 'Microscope course';
+  await openCourse(COURSE);
+  await app.getByText(name).click();
+  site.faults.set('file', { kind: 'stall' });
+  await tap(app, 'Enter');
+  await expect(app.getByText('Downloading the package')).toBeVisible();
+  site.faults.clear();
+
+  const second = await app.context().newPage();
+  await second.goto(app.url());
+  await tap(second, 'Use it here');
+  await tapCourse(second, COURSE);
+  await second.getByText(name).click();
+  await tap(second, 'Enter');
+  await expect(contentOf(second).getByText('1 / 2')).toBeVisible();
+});
+
 test('a curious package reaches nothing, and reports for nobody else', async ({ app, openCourse, site }) => {
   const name = 'A curious package';
   await openCourse(COURSE);
