@@ -2,6 +2,7 @@ import { Injectable, Injector, inject } from '@angular/core';
 
 import { CoreConfigConstants } from '@configconstants';
 import { isDevice } from '@platform/environment';
+import { hostConfirms } from '@platform/told';
 
 import { CoreConfigProvider } from '../config';
 import { CoreEventsProvider } from '../events';
@@ -78,6 +79,9 @@ export class CorePackagesProvider {
   }
 
   async getFrames(): Promise<CorePackageFrames> {
+    if (!(await hostConfirms())) {
+      throw new Error('The host names other origins for packages now');
+    }
     const { CorePackageFrames: Frames } = await import('./frames');
 
     return this.injector.get(Frames);
