@@ -413,8 +413,8 @@ export class CoreSite {
     return this.call('tool_mobile_get_config');
   }
 
-  getPublicConfig(): Promise<CoreSitePublicConfigRecord> {
-    return this.services.ws.callAjax('tool_mobile_get_public_config', {}, { siteUrl: this.siteUrl });
+  getPublicConfig(timeout?: number): Promise<CoreSitePublicConfigRecord> {
+    return this.services.ws.callAjax('tool_mobile_get_public_config', {}, { siteUrl: this.siteUrl, timeout });
   }
 
   async getDocsUrl(page = ''): Promise<string> {

@@ -387,9 +387,7 @@ describe('nobody quarrels with their own older version', () => {
     await vi.waitFor(() => expect(world.plan.title).toBe('One'));
     site.faults.set('upload', { kind: 'drop' });
     await save('Two', 'Hall');
-    await expect(services.get(CoreOfflineQueue).sendAll(form.siteId)).rejects.toMatchObject({
-      errorcode: 'networkerror',
-    });
+    await expect(services.get(CoreOfflineQueue).sendNow(form.siteId)).rejects.toThrow('core.offline.blocked');
     site.faults.clear();
     await expectOnSite('Two');
   });

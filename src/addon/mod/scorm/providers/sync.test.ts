@@ -149,7 +149,7 @@ test('an attempt without a connection gets the next number, and stays on the dev
   const [phone, tablet] = [await install(), await install()];
   const score = 'cmi.core.score.raw';
   await open(phone.services, name, phone.siteId);
-  site.faults.set('mod_scorm_save_tracks', { kind: 'drop' });
+  site.faults.set('*', { kind: 'drop' });
   const onPhone = await open(phone.services, name, phone.siteId);
   await onPhone.say({ [score]: '10' });
   await expect(phone.send()).rejects.toThrow();
