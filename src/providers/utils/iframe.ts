@@ -1,6 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 
 import type { CoreSite } from '@classes/site';
+import { decodePath } from '@platform/files/addresses';
 import { storageAddress } from '@platform/files/entries';
 
 import { CoreAppProvider } from '../app';
@@ -283,12 +284,11 @@ export class CoreIframeUtilsProvider {
         const openLink = async (url: string, isTapped: boolean): Promise<void> => {
           try {
             if (!isTapped) {
-              const { protocol, host, pathname } = new URL(url);
               await untilNobodyTypes();
               if (!frame.isConnected) {
                 return;
               }
-              const question = this.translate.instant('core.pageopens', { $a: host || protocol + pathname });
+              const question = this.translate.instant('core.pageopens', { $a: placeOf(url) });
               await this.dom.showConfirm(question, undefined, undefined, undefined, true);
             }
             await this.opener.open(url, { capture: true, nav, autoLogin: 'no' });
@@ -377,6 +377,13 @@ function createLink(address: string, title: string): HTMLAnchorElement {
   link.textContent = title || address;
 
   return link;
+}
+
+/** Where a link leads, in the user's eyes: a stored file lies nowhere that they know. */
+function placeOf(url: string): string {
+  const { protocol, host, pathname } = new URL(url);
+
+  return url.startsWith(storageAddress()) ? decodePath(pathname.split('/').pop()!) : host || protocol + pathname;
 }
 
 function pathOf(url: string): string {
