@@ -33,7 +33,7 @@ function ensureNginx(): void {
     install('nginx-light');
   }
   if (!isThere()) {
-    console.log('Skipped, since nginx is not installed: tools/nginx.test.ts');
+    console.log('Skipped, since nginx is not installed: src/app/e2e/nginx.test.ts');
   }
 }
 

@@ -5,6 +5,7 @@ import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
 import { AddonCalendarModule } from '@addon/calendar/calendar.module';
 import { AddonCalendarProvider } from '@addon/calendar/providers/calendar';
 import { AddonCalendarHelperProvider } from '@addon/calendar/providers/helper';
+import { saveEvent } from '@addon/calendar/testing/save-event';
 import { AddonCourseCompletionProvider } from '@addon/coursecompletion/providers/coursecompletion';
 import { AddonFilesModule } from '@addon/files/files.module';
 import { AddonFilesOfflineProvider } from '@addon/files/providers/offline';
@@ -147,7 +148,7 @@ const LONG: Record<string, (place: Place) => Promise<unknown>> = {
       duration: 0,
       repeat: false,
     } as const;
-    const saved = await calendar.submitEvent(undefined, { ...event, description: { text: '', format: 1 } });
+    const saved = await saveEvent(services, undefined, { ...event, description: { text: '', format: 1 } });
     await services.get(AddonCalendarHelperProvider).readPeriod(1900000000, 1900086400, siteId, {});
     await calendar.deleteEvent(saved.event.id, false, siteId);
   },

@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { AddonCalendarModule } from '@addon/calendar/calendar.module';
 import { AddonCalendarProvider } from '@addon/calendar/providers/calendar';
 import { AddonCalendarOfflineProvider, type AddonCalendarSaveWork } from '@addon/calendar/providers/offline';
+import { saveEvent } from '@addon/calendar/testing/save-event';
 import { AddonModAssignModule } from '@addon/mod/assign/assign.module';
 import { AddonModAssignOfflineProvider, type AddonModAssignSubmissionWork } from '@addon/mod/assign/providers/offline';
 import { EDITOR_FIELD } from '@addon/mod/assign/submission/online-text/fields';
@@ -113,7 +114,7 @@ const CASES: Record<string, Case<any>> = {
       const calendar = services.get(AddonCalendarProvider);
       const { work } = await calendar.getWork(undefined, services.get(CoreSitesProvider).getCurrentSiteId());
       const data = { ...work.data, name: 'First', eventtype: 'user', timestart: 1900000000 };
-      const { event } = await calendar.submitEvent(undefined, data);
+      const { event } = await saveEvent(services, undefined, data);
 
       return (await calendar.getWork(event.id, services.get(CoreSitesProvider).getCurrentSiteId())).work;
     },

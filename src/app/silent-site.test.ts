@@ -11,6 +11,7 @@ import { toFormData } from '@addon/calendar/classes/form';
 import { AddonCalendarDayPage } from '@addon/calendar/pages/day/day';
 import { AddonCalendarProvider } from '@addon/calendar/providers/calendar';
 import { AddonCalendarHelperProvider } from '@addon/calendar/providers/helper';
+import { saveEvent } from '@addon/calendar/testing/save-event';
 import { AddonCompetencyProvider } from '@addon/competency/providers/competency';
 import { AddonCourseCompletionProvider } from '@addon/coursecompletion/providers/coursecompletion';
 import { AddonFilesListPage } from '@addon/files/pages/list/list';
@@ -18,6 +19,7 @@ import { AddonFilesProvider } from '@addon/files/providers/files';
 import { AddonFilesOfflineProvider } from '@addon/files/providers/offline';
 import { AddonMessagesDiscussionPage } from '@addon/messages/pages/discussion/discussion';
 import { AddonMessagesProvider } from '@addon/messages/providers/messages';
+import { AddonMessagesOfflineProvider, toWork } from '@addon/messages/providers/offline';
 import { AddonModAssignGrading } from '@addon/mod/assign/components/submission/grading';
 import { AddonModAssignSubmissionComponent } from '@addon/mod/assign/components/submission/submission';
 import { AddonModAssignProvider } from '@addon/mod/assign/providers/assign';
@@ -412,7 +414,9 @@ const WRITES: Record<string, Write<any>> = {
     screen: AddonMessagesDiscussionPage,
     params: () => ({ userId: server.world.getUser('omar')!.id }),
     save: (services, _, siteId) =>
-      services.get(AddonMessagesProvider).sendMessage({ userid: server.world.getUser('omar')!.id }, 'Fog?', siteId),
+      services
+        .get(AddonMessagesOfflineProvider)
+        .save(toWork({ userid: server.world.getUser('omar')!.id }, 'Fog?', undefined, 'fog'), {}, siteId),
     see: ({ list }) => list.messages.filter(({ text }) => text.includes('Fog?')).length,
     seen: 1,
   }),
@@ -477,9 +481,7 @@ const WRITES: Record<string, Write<any>> = {
     save: (services, _, siteId) => {
       const data = toFormData({ timestart: new Date(2030, 4, 31, 12).getTime() / 1000 });
 
-      return services
-        .get(AddonCalendarProvider)
-        .submitEvent(undefined, { ...data, name: 'Trip', eventtype: 'user' }, siteId);
+      return saveEvent(services, undefined, { ...data, name: 'Trip', eventtype: 'user' }, siteId);
     },
     see: ({ content }) => content.value!.events.filter(({ name }) => name === 'Trip').length,
     seen: 1,

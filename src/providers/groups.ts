@@ -89,10 +89,6 @@ export class CoreGroupsProvider {
     return groups.some(({ id }) => id === groupId) ? groupId : (groups[0]?.id ?? 0);
   }
 
-  async invalidateUserGroupsInCourse(courseId: number, siteId?: string): Promise<void> {
-    await (await this.sites.getSite(siteId)).invalidate('core_group_get_course_user_groups', { courseid: courseId });
-  }
-
   async invalidateActivityGroupMode(cmId: number, siteId?: string): Promise<void> {
     await (await this.sites.getSite(siteId)).invalidate('core_group_get_activity_groupmode', { cmid: cmId });
   }

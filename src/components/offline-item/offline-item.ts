@@ -70,6 +70,11 @@ export class CoreOfflineItemComponent implements OnChanges, OnDestroy {
     }
   }
 
+  /** Somebody has changed the same: without a decision the site would refuse this again. */
+  protected get hasConflict(): boolean {
+    return !!Object.keys(this.item.problem?.theirs ?? {}).length;
+  }
+
   /** Opens the form again in which it was being written. */
   protected async goOn(): Promise<void> {
     const { name, params, isModal } = this.item.draft!.page!;

@@ -74,7 +74,8 @@ export class CoreContentLinksHelperProvider {
     const site = this.sites.getCurrentSite();
 
     if (!(await this.handleLink(url, undefined, navCtrl)) && site && !site.isRootUrl(url)) {
-      await this.domUtils.showConfirm(this.translate.instant('core.contentlinks.confirmbrowser'));
+      const question = this.translate.instant('core.contentlinks.confirmbrowser');
+      await this.domUtils.showConfirm(question, undefined, undefined, undefined, true);
       await site.openInBrowserWithAutoLoginIfSameSite(url);
     }
   }

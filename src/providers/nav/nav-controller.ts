@@ -174,11 +174,6 @@ export class CoreNavController {
     return this.enqueue(() => this.goBackTo(0, options));
   }
 
-  /** Goes back to a page of this stack, given as its instance or its view. */
-  popTo(page: unknown, options: CoreNavOptions = {}): Promise<boolean> {
-    return this.enqueue(() => this.goBackTo(this.indexOf(page), options));
-  }
-
   /**
    * Closes a page, wherever it is in the stack, because what it shows is done or gone. Beside a list an empty pane
    * takes its place.

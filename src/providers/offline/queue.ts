@@ -12,6 +12,7 @@ import { CoreSitesProvider } from '../sites';
 import { CoreSyncProvider } from '../sync';
 import { CoreTranslateProvider } from '../translate';
 import { CoreDomUtilsProvider } from '../utils/dom';
+import { isTyping, untilNobodyTypes } from '../utils/typing';
 import { CoreOfflineFeatures } from './features';
 import { CoreOfflineFiles } from './files';
 import {
@@ -240,6 +241,12 @@ export class CoreOfflineQueue {
 
   /** Tells the user what the site has refused in the background, and offers to show it. */
   async tellCurrentUser(siteId = this.sites.getCurrentSiteId()): Promise<void> {
+    if (isTyping()) {
+      // Whoever waits for the sending doesn't wait for this.
+      void untilNobodyTypes().then(() => this.tellCurrentUser());
+
+      return;
+    }
     const warnings = siteId ? await this.sync.takeWarnings(siteId) : [];
     if (!warnings.length) {
       return;
@@ -249,7 +256,7 @@ export class CoreOfflineQueue {
     if (await this.hasRefused(siteId)) {
       // This isn't awaited, because everything else must go on while the user reads.
       void this.domUtils
-        .showConfirm(text, title, this.translate.instant('core.view'), this.translate.instant('core.close'))
+        .showConfirm(text, title, this.translate.instant('core.view'), this.translate.instant('core.close'), true)
         .then(() => this.navigator.openModal('CoreMainMenuUnsentPage'))
         .catch(() => undefined);
     } else {

@@ -7,7 +7,7 @@ import { CoreSyncProvider } from '../sync';
 import { CoreTranslateProvider } from '../translate';
 import { CoreTimeUtilsProvider } from '../utils/time';
 import { type CoreOfflineBaseProvider } from './offline-base';
-import { type CoreOfflineFormat, type CoreOfflineItem, type CoreOfflineSending, isWaiting } from './item';
+import { type CoreOfflineFormat, type CoreOfflineItem, type CoreOfflineSending } from './item';
 import { CoreOfflineQueue } from './queue';
 
 /** The result of sending the offline work of an item. */
@@ -106,11 +106,6 @@ export abstract class CoreSyncBaseProvider<Work extends object, Id extends numbe
   /** Gives the work of an item that the site doesn't have yet. */
   getItems(id: Id, siteId = this.sites.getCurrentSiteId()): Promise<CoreOfflineItem<Work>[]> {
     return this.offline.getItems(id, siteId);
-  }
-
-  /** Whether work of an item is waiting to be sent. */
-  async hasWork(id: Id, siteId = this.sites.getCurrentSiteId()): Promise<boolean> {
-    return (await this.getItems(id, siteId)).some(isWaiting);
   }
 
   /** When the item was last synchronised, as a text for the user; empty for never. */

@@ -36,6 +36,8 @@ export interface CoreDialogButton {
 export interface CoreDialogOptions extends Pick<AlertOptions, 'header' | 'message' | 'inputs' | 'cssClass'> {
   buttons: CoreDialogButton[];
   closeAfterMs?: number;
+  /** Nobody has asked for this question, so no key that was meant for something else may answer it. */
+  isUnexpected?: boolean;
 }
 
 export interface CoreChoice<T> {
@@ -87,7 +89,12 @@ export class CoreDialogs {
   }
 
   /** Resolves with what the user entered when the dialog is accepted, and with nothing when it is closed otherwise. */
-  async ask({ buttons, closeAfterMs, ...options }: CoreDialogOptions): Promise<Record<string, any> | undefined> {
+  async ask({
+    buttons,
+    closeAfterMs,
+    isUnexpected,
+    ...options
+  }: CoreDialogOptions): Promise<Record<string, any> | undefined> {
     return this.zone.run(async () => {
       const release = holdTaps();
       let dialog: HTMLIonAlertElement;
@@ -112,7 +119,7 @@ export class CoreDialogs {
         release();
       }
       const closing = closeAfterMs ? setTimeout(() => void dialog.dismiss(), closeAfterMs) : undefined;
-      focusFirst(dialog, buttons.length > 1);
+      focusFirst(dialog, buttons.length > 1 && !isUnexpected);
 
       const { data, role } = await dialog.onDidDismiss();
       clearTimeout(closing);
@@ -299,10 +306,10 @@ export class CoreDialogs {
 }
 
 /**
- * Moves the focus into a dialog. A question can be answered with the enter key. Any other dialog takes the focus
+ * Moves the focus into a dialog. A question that the user expects can be answered with the enter key. Any other dialog takes the focus
  * itself, so that it is read out, and so that a key that was meant for the page doesn't close it unread.
  */
-function focusFirst(dialog: HTMLElement, isQuestion: boolean): void {
+function focusFirst(dialog: HTMLElement, isExpected: boolean): void {
   const frame = dialog.querySelector<HTMLElement>('[role="alertdialog"]')!;
   const message = frame.querySelector<HTMLElement>('.alert-message');
   const field = frame.querySelector<HTMLElement>('input, textarea');
@@ -317,7 +324,7 @@ function focusFirst(dialog: HTMLElement, isQuestion: boolean): void {
     message.tabIndex = 0;
   }
   field?.addEventListener('keydown', (event) => event.key === 'Enter' && accept?.click());
-  (field ?? (isQuestion ? accept : frame))?.focus();
+  (field ?? (isExpected ? accept : frame))?.focus();
 }
 
 function pause(ms: number): Promise<void> {

@@ -88,12 +88,23 @@ export class CoreDomUtilsProvider {
     this.showAlert(this.translate.instant(titleKey), this.translate.instant(messageKey));
   }
 
-  /** Resolves when the user accepts and rejects with the cancellation value otherwise. */
-  async showConfirm(message: string, title?: string, okText?: string, cancelText?: string): Promise<void> {
+  /**
+   * Resolves when the user accepts and rejects with the cancellation value otherwise.
+   *
+   * @param isUnexpected The question follows from nothing that the user has just done. Wait with `untilNobodyTypes`.
+   */
+  async showConfirm(
+    message: string,
+    title?: string,
+    okText?: string,
+    cancelText?: string,
+    isUnexpected = false,
+  ): Promise<void> {
     const deletes = DELETIONS.some((key) => okText === this.translate.instant(key));
     const accepted = await this.dialogs.ask({
       header: title,
       message,
+      isUnexpected,
       buttons: [
         { text: cancelText ?? this.translate.instant('core.cancel') },
         { text: okText ?? this.translate.instant('core.ok'), accept: true, deletes },

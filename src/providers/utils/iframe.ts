@@ -12,6 +12,7 @@ import { CoreSitesProvider } from '../sites';
 import { CoreTranslateProvider } from '../translate';
 import { CoreDomUtilsProvider } from './dom';
 import { CoreLinkOpener } from './link-opener';
+import { untilNobodyTypes } from './typing';
 import { CoreUrlUtilsProvider } from './url';
 
 /** Everything that players of films and exercises need, but not taking the place of the application. */
@@ -283,7 +284,12 @@ export class CoreIframeUtilsProvider {
           try {
             if (!isTapped) {
               const { protocol, host, pathname } = new URL(url);
-              await this.dom.showConfirm(this.translate.instant('core.pageopens', { $a: host || protocol + pathname }));
+              await untilNobodyTypes();
+              if (!frame.isConnected) {
+                return;
+              }
+              const question = this.translate.instant('core.pageopens', { $a: host || protocol + pathname });
+              await this.dom.showConfirm(question, undefined, undefined, undefined, true);
             }
             await this.opener.open(url, { capture: true, nav, autoLogin: 'no' });
           } catch {

@@ -70,12 +70,12 @@ test('an event that was written and changed offline stands in the calendar at on
   const day = app.locator('page-addon-calendar-day');
   await day.getByRole('button', { name: /Buy strings.*Not sent yet/ }).click();
   await expect(app.getByLabel('Name', { exact: true })).toHaveValue('Buy strings');
-  await app.getByLabel('Name', { exact: true }).fill('Buy two strings');
+  await app.getByLabel('Name', { exact: true }).fill('Buy two strings & <picks>');
   await app.getByRole('button', { name: 'Save' }).click();
   await expect(day.getByText('Some of your work here has not been sent yet.')).toBeVisible();
 
   await context.setOffline(false);
-  const event = day.locator('ion-item', { hasText: 'Buy two strings' });
+  const event = day.locator('ion-item', { hasText: 'Buy two strings & <picks>' });
   await expect(event).toBeVisible();
   await expect(event.getByText('Not sent yet')).toHaveCount(0);
   const now = new Date();
@@ -83,7 +83,11 @@ test('an event that was written and changed offline stands in the calendar at on
     year: now.getFullYear(),
     month: now.getMonth() + 1,
   });
-  expect(events.map(({ name }) => name).filter((name) => name.startsWith('Buy'))).toEqual(['Buy two strings']);
+  expect(events.map(({ name }) => name).filter((name) => name.startsWith('Buy'))).toEqual([
+    'Buy two strings & <picks>',
+  ]);
+  await event.click();
+  await expect(app.getByRole('heading', { name: 'Buy two strings & <picks>' })).toBeVisible();
 });
 
 test('the filter asks the site for nothing, and twelve quick steps end in the same month of the next year', async ({

@@ -14,6 +14,7 @@ import type { AddonCalendarEventRecord } from '../classes/events';
 import { toSubmitData } from '../classes/form';
 import { weekRuleOf, weeksOf } from '../classes/month';
 import type { AddonCalendarSubmitEventData } from '../server';
+import { saveEvent } from '../testing/save-event';
 import { AddonCalendarProvider } from './calendar';
 import { AddonCalendarOfflineProvider } from './offline';
 import { AddonCalendarSentEvents } from './sent-events';
@@ -74,12 +75,12 @@ async function timesIn(month: number, name: string): Promise<string[]> {
 }
 
 test('a moved event leaves its old month and stands in the new one, also without a connection', async () => {
-  const { event, sent } = await calendar.submitEvent(undefined, form('Exam', '2030-05-31 23:30'));
+  const { event, sent } = await saveEvent(services, undefined, form('Exam', '2030-05-31 23:30'));
   expect(sent).toBe(true);
   expect(await timesIn(5, 'Exam')).toEqual(['31 23:30']);
   expect(await timesIn(6, 'Exam')).toEqual([]);
 
-  await calendar.submitEvent(event.id, form('Exam', '2030-06-01 00:00'));
+  await saveEvent(services, event.id, form('Exam', '2030-06-01 00:00'));
   site.faults.set('core_calendar_get_month', { kind: 'lost' });
   expect(await timesIn(5, 'Exam')).toEqual([]);
   expect(await timesIn(6, 'Exam')).toEqual(['01 00:00']);
@@ -87,14 +88,14 @@ test('a moved event leaves its old month and stands in the new one, also without
 
 test('an event whose answer was lost is changed by its first id, and the site has it once', async () => {
   site.faults.set('core_calendar_save_event', { kind: 'lost' });
-  const { event, sent } = await calendar.submitEvent(undefined, form('Trip', '2030-07-01 10:00'));
+  const { event, sent } = await saveEvent(services, undefined, form('Trip', '2030-07-01 10:00'));
   expect(sent).toBe(false);
   expect(event.id).toBeLessThan(0);
 
   site.faults.clear();
-  await calendar.submitEvent(event.id, form('Trip', '2030-07-02 10:00'));
+  await saveEvent(services, event.id, form('Trip', '2030-07-02 10:00'));
   // The form was still open, and knows the event by its first id only.
-  await calendar.submitEvent(event.id, form('Trip', '2030-07-03 10:00'));
+  await saveEvent(services, event.id, form('Trip', '2030-07-03 10:00'));
   expect(await timesIn(7, 'Trip')).toEqual(['03 10:00']);
   const { events } = await site.callAs('mina', 'core_calendar_get_month', { year: 2030, month: 7 });
   expect(events.map(({ name }) => name)).toEqual(['Trip']);
@@ -105,9 +106,9 @@ test.each([
   ['number', { repeat: true, repeats: 2 }, { repeats: 3 }, [0, 0, 0]],
 ] as const)('a new event whose answer was lost can be given another %s', async (name, first, change, durations) => {
   site.faults.set('core_calendar_save_event', { kind: 'lost' });
-  const { event } = await calendar.submitEvent(undefined, form(name, '2030-11-01 10:00', first));
+  const { event } = await saveEvent(services, undefined, form(name, '2030-11-01 10:00', first));
   site.faults.clear();
-  await calendar.submitEvent(event.id, form(name, '2030-11-01 10:00', { ...first, ...change }));
+  await saveEvent(services, event.id, form(name, '2030-11-01 10:00', { ...first, ...change }));
   const { events } = await site.callAs('mina', 'core_calendar_get_month', { year: 2030, month: 11 });
   const own = events.filter((other) => other.name === name);
   expect(own.map(({ timeduration }) => timeduration)).toEqual(durations);
@@ -115,27 +116,27 @@ test.each([
 
 test('a series keeps its time of day across summer time, and is changed and deleted as a whole', async () => {
   const series = form('Choir', '2030-03-18 18:00', { repeat: true, repeats: 4 });
-  const { event } = await calendar.submitEvent(undefined, series);
+  const { event } = await saveEvent(services, undefined, series);
   expect(await timesIn(3, 'Choir')).toEqual(['18 18:00', '25 18:00']);
   expect(await timesIn(4, 'Choir')).toEqual(['01 18:00', '08 18:00']);
 
   site.faults.set('core_calendar_save_event', { kind: 'lost' });
   const change = { repeatid: event.repeatid, repeateditall: 1 } as const;
-  await calendar.submitEvent(event.id, form('Choir', '2030-03-19 19:30', change));
+  await saveEvent(services, event.id, form('Choir', '2030-03-19 19:30', change));
   const moved = ['02 19:30', '09 19:30'];
   expect(await timesIn(4, 'Choir')).toEqual(moved);
   site.faults.clear();
   await services.get(AddonCalendarSyncProvider).sync(event.id);
   expect(await timesIn(4, 'Choir')).toEqual(moved);
 
-  // One of them is moved without a connection, and then all of them.
+  // One of them is moved without a connection, and then, in the same form, all of them.
   site.faults.set('core_calendar_save_event', { kind: 'drop' });
-  await calendar.submitEvent(event.id, form('Choir', '2030-03-20 19:30', { ...change, repeateditall: 0 }));
-  await calendar.submitEvent(event.id, form('Choir', '2030-03-21 19:30', change));
+  await saveEvent(services, event.id, form('Choir', '2030-03-20 19:30', { ...change, repeateditall: 0 }));
+  await saveEvent(services, event.id, form('Choir', '2030-03-21 19:30', change));
   const shown = await timesIn(4, 'Choir');
   site.faults.clear();
   await services.get(AddonCalendarSyncProvider).sync(event.id);
-  expect(shown).toEqual(['03 19:30', '10 19:30']);
+  expect(shown).toEqual(['04 19:30', '11 19:30']);
   expect(await timesIn(4, 'Choir')).toEqual(shown);
 
   expect(await calendar.deleteEvent(event.id, true)).toBe(true);
@@ -145,7 +146,7 @@ test('a series keeps its time of day across summer time, and is changed and dele
 
 test('an event that reaches the site in the moment in which it is deleted goes there too', async () => {
   site.faults.set('core_calendar_save_event', { kind: 'drop' });
-  const { event } = await calendar.submitEvent(undefined, form('Swim', '2030-09-01 10:00'));
+  const { event } = await saveEvent(services, undefined, form('Swim', '2030-09-01 10:00'));
   site.faults.clear();
   vi.spyOn(services.get(AddonCalendarSentEvents), 'getRealId').mockImplementationOnce(async (id) => {
     await services.get(AddonCalendarSyncProvider).sync(id);
@@ -158,7 +159,7 @@ test('an event that reaches the site in the moment in which it is deleted goes t
 });
 
 test('an event deleted without a connection can be restored, and a deletion is sent once', async () => {
-  const { event } = await calendar.submitEvent(undefined, form('Party', '2030-08-05 20:00'));
+  const { event } = await saveEvent(services, undefined, form('Party', '2030-08-05 20:00'));
   const app = services.get(CoreAppProvider);
   const marks = async (): Promise<unknown[]> => (await eventsIn(8)).map(({ name, deleted }) => [name, !!deleted]);
   await marks();
@@ -180,7 +181,7 @@ test.each(['Pacific/Kiritimati', 'Pacific/Pago_Pago', 'Europe/Berlin'])(
   async (zone) => {
     vi.stubEnv('TZ', zone);
     try {
-      await calendar.submitEvent(undefined, form(zone, '2030-10-31 23:30', { duration: 2, timedurationminutes: 2880 }));
+      await saveEvent(services, undefined, form(zone, '2030-10-31 23:30', { duration: 2, timedurationminutes: 2880 }));
       await calendar.invalidateEvents();
       expect(await timesIn(9, zone)).toEqual([]);
       expect(await timesIn(10, zone)).toEqual(['31 23:30']);
@@ -205,8 +206,8 @@ test('an event waits while it is being edited, and others are sent', async () =>
   const app = services.get(CoreAppProvider);
   app.isOnline = () => false;
   const [edited, other] = [
-    await calendar.submitEvent(undefined, form('Edited', '2030-12-01 10:00')),
-    await calendar.submitEvent(undefined, form('Other', '2030-12-02 10:00')),
+    await saveEvent(services, undefined, form('Edited', '2030-12-01 10:00')),
+    await saveEvent(services, undefined, form('Other', '2030-12-02 10:00')),
   ];
   app.isOnline = () => true;
   const block = services.get(CoreSyncProvider);
@@ -222,7 +223,7 @@ test('an event waits while it is being edited, and others are sent', async () =>
   // A row that was drawn before still has the first ids.
   const { work } = await calendar.getWork(other.event.id, services.get(CoreSitesProvider).getCurrentSiteId());
   expect(work.eventid).toBeGreaterThan(0);
-  await calendar.submitEvent(other.event.id, form('Other one', '2030-12-02 10:00'));
+  await saveEvent(services, other.event.id, form('Other one', '2030-12-02 10:00'));
   expect(await namesOnSite()).toEqual(['Edited', 'Other one']);
   // Discarded in a form that was opened before it was sent.
   await calendar.deleteEvent(edited.event.id, true);
@@ -230,7 +231,7 @@ test('an event waits while it is being edited, and others are sent', async () =>
 });
 
 test('a series that was deleted without a connection can be restored from any of its events', async () => {
-  await calendar.submitEvent(undefined, form('Yoga', '2031-03-03 18:00', { repeat: true, repeats: 2 }));
+  await saveEvent(services, undefined, form('Yoga', '2031-03-03 18:00', { repeat: true, repeats: 2 }));
   const read = async () => (await calendar.getEvents(at('2031-03-01'), at('2031-04-01'))).events;
   const [first, second] = await read();
   services.get(CoreAppProvider).isOnline = () => false;
@@ -241,8 +242,8 @@ test('a series that was deleted without a connection can be restored from any of
 });
 
 test('a refused change goes with its event', async () => {
-  const { event } = await calendar.submitEvent(undefined, form('Chess', '2031-04-01 18:00'));
-  await expect(calendar.submitEvent(event.id, form(' ', '2031-04-02 18:00'))).rejects.toBeTruthy();
+  const { event } = await saveEvent(services, undefined, form('Chess', '2031-04-01 18:00'));
+  await expect(saveEvent(services, event.id, form(' ', '2031-04-02 18:00'))).rejects.toBeTruthy();
   const read = async () => (await calendar.getEvents(at('2031-04-01'), at('2031-05-01'))).events;
   expect(await read()).toMatchObject([{ id: event.id, refused: true }]);
   await calendar.deleteEvent(event.id);
@@ -252,7 +253,7 @@ test('a refused change goes with its event', async () => {
 test('what was written without a connection stands in a month that the device has never read', async () => {
   services.get(CoreAppProvider).isOnline = () => false;
   site.faults.set('core_calendar_get_month', { kind: 'lost' });
-  await calendar.submitEvent(undefined, form('Picnic', '2031-06-15 12:00'));
+  await saveEvent(services, undefined, form('Picnic', '2031-06-15 12:00'));
   expect(await calendar.getEvents(at('2031-06-01'), at('2031-07-01'))).toMatchObject({
     events: [{ name: 'Picnic' }],
     isPartial: true,
@@ -269,12 +270,26 @@ test('an event that was opened before its month gets its reminder', async () => 
   expect(await calendar.getEventReminders(id)).toMatchObject([{ time: -1 }]);
 });
 
-test('an event that the site refuses stays in its form only', async () => {
-  await expect(
-    calendar.submitEvent(undefined, form('Too much', '2031-01-01 10:00', { repeat: true, repeats: 1000 })),
-  ).rejects.toMatchObject({ errorcode: 'invalidrepeats' });
-  const { events } = await calendar.getEvents(at('2031-01-01'), at('2031-02-01'));
-  expect(events).toEqual([]);
+test('an event that the site refuses stays in the calendar, marked, until its form is saved again', async () => {
+  const refused = form('Too much', '2031-01-01 10:00', { repeat: true, repeats: 1000 });
+  await expect(saveEvent(services, undefined, refused)).rejects.toMatchObject({ errorcode: 'invalidrepeats' });
+  const read = async () => (await calendar.getEvents(at('2031-01-01'), at('2031-01-08'))).events;
+  const [event, ...others] = await read();
+  expect([event, ...others]).toMatchObject([{ name: 'Too much', offline: true, refused: true }]);
+
+  await saveEvent(services, event.id, form('Enough', '2031-01-01 10:00'));
+  expect((await read()).map(({ name, offline }) => [name, !!offline])).toEqual([['Enough', false]]);
+});
+
+test('a program that submits an event hears whether the site has it, and keeps itself what is refused', async () => {
+  expect(await calendar.submitEvent(undefined, form('Walk', '2033-01-01 10:00'))).toMatchObject({
+    sent: true,
+    event: { name: 'Walk' },
+  });
+  const refused = form('Walks', '2033-01-02 10:00', { repeat: true, repeats: 1000 });
+  await expect(calendar.submitEvent(undefined, refused)).rejects.toMatchObject({ errorcode: 'invalidrepeats' });
+  const { events } = await calendar.getEvents(at('2033-01-01'), at('2033-02-01'));
+  expect(events.map(({ name }) => name)).toEqual(['Walk']);
 });
 
 test('users see and make the events that are theirs to see and make', async () => {
@@ -294,7 +309,7 @@ test('users see and make the events that are theirs to see and make', async () =
 });
 
 test('a corrected name leaves an event where somebody has moved it, and its writer hears of another hour', async () => {
-  const { event } = await calendar.submitEvent(undefined, form('Rehersal', '2032-09-02 18:00'));
+  const { event } = await saveEvent(services, undefined, form('Rehersal', '2032-09-02 18:00'));
   const siteId = services.get(CoreSitesProvider).getCurrentSiteId();
   const { work } = await calendar.getWork(event.id, siteId);
   const moved = { ...toSubmitData(work.data), timestart: at('2032-09-02 19:00') };

@@ -5,6 +5,7 @@ import { PracticeSite } from '@site/server';
 
 import { walkOffline } from '../../../testing/offline-walk';
 import { AddonCalendarModule } from '../calendar.module';
+import { saveEvent } from '../testing/save-event';
 import { AddonCalendarProvider } from './calendar';
 
 const START = 1900000000;
@@ -52,7 +53,8 @@ test('whatever goes wrong, the site has each event once, as its user left it', {
         return;
       }
       wish.location = `Room ${++version}`;
-      const { event } = await calendar.submitEvent(
+      const { event } = await saveEvent(
+        services,
         wish.eventId || undefined,
         {
           name: wish.name,

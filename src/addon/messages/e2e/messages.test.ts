@@ -78,10 +78,15 @@ test('who is blocked hears it at the next message, which stays to be copied, and
   await site.callAs('omar', 'core_message_set_blocked', { userid, blocked: true });
 
   await write(app, 'Are you there?');
+  await app.getByPlaceholder('New message').fill('Half a mess');
   const message = app.getByRole('listitem').filter({ hasText: 'Are you there?' });
   await expect(message).toContainText('You can no longer write to this user.');
   await expect(app.getByText("You can't write to this user.")).toBeVisible();
   await expect(app.getByPlaceholder('New message')).toHaveCount(0);
+  const half = app.getByRole('textbox', { name: 'Half-written text' });
+  await expect(half).toHaveValue('Half a mess');
+  await expect(half).not.toBeEditable();
+  await app.screenshot({ path: 'test-results/half-message.png' });
 
   await app.goBack();
   await expect(app.getByRole('button', { name: /Are you there/ })).toBeVisible();
@@ -94,7 +99,7 @@ test('who is blocked hears it at the next message, which stays to be copied, and
   await app.getByRole('button', { name: /Are you there/ }).click();
   await message.getByRole('button', { name: 'Try again' }).click();
   await expect(message.locator('time')).toBeVisible();
-  await expect(app.getByPlaceholder('New message')).toBeVisible();
+  await expect(app.getByPlaceholder('New message')).toHaveValue('Half a mess');
 });
 
 test('half a message waits in its conversation, whichever way leads there, and goes once', async ({

@@ -13,8 +13,9 @@ import { PracticeSite } from '@site/server';
 import { walkOffline } from '../../../testing/offline-walk';
 import { createServices, useKeysAsTexts } from '../../../testing/services';
 import { AddonMessagesModule } from '../messages.module';
+import type { AddonMessagesConversationRecord, AddonMessagesPlace } from '../server';
 import { AddonMessagesProvider } from './messages';
-import { AddonMessagesOfflineProvider, textOf } from './offline';
+import { AddonMessagesOfflineProvider, textOf, toWork } from './offline';
 import { AddonMessagesSyncProvider, type AddonMessagesSynced } from './sync';
 
 let site: PracticeSite;
@@ -42,6 +43,9 @@ const sendAll = () =>
     .sendAll()
     .catch(() => undefined);
 
+const send = (place: AddonMessagesPlace, text: string, conversation?: AddonMessagesConversationRecord) =>
+  offline.save(toWork(place, text, conversation, crypto.randomUUID()), {}, siteId);
+
 const textsFor = async (reader: string, other: string): Promise<string[]> =>
   (await site.callAs(reader, 'core_message_get_messages', { userid: idOf(other), before: 0, count: 50 })).messages.map(
     ({ text }) => text,
@@ -51,7 +55,7 @@ test('an unsent message stands in its conversation also after that was starred',
   const place = { userid: idOf('omar') };
   const { id } = (await messages.getConversation(place, siteId))!;
   site.faults.set('core_message_send_message', { kind: 'drop' });
-  await messages.sendMessage(place, 'Later', siteId);
+  await send(place, 'Later');
   await messages.setFavourite(id, true, siteId);
 
   const waiting = await services.get(AddonMessagesOfflineProvider).getItems(undefined, siteId);
@@ -68,13 +72,13 @@ test.each(['drop', 'lost'] as const)(
     await messages.getMessages(place, 0, siteId);
 
     site.faults.set('core_message_send_message', { kind });
-    expect(await messages.sendMessage(place, 'a < b\n& c', siteId)).toBeUndefined();
+    expect(await send(place, 'a < b\n& c')).toBeUndefined();
     // The screen can tell which of those that wait are on the site already.
     const waiting = (await offline.getMessages(place, siteId)).map(({ work }) => work.clientid);
     const arrived = (await messages.getMessages(place, 0, siteId, { getFromCache: 0 })).messages;
     expect(arrived.filter(({ clientid }) => waiting.includes(clientid!))).toHaveLength(kind === 'lost' ? 1 : 0);
 
-    await messages.sendMessage(place, 'two', siteId);
+    await send(place, 'two');
     site.faults.clear();
     await sendAll();
     expect(await textsFor('omar', 'mina')).toEqual([...before, 'a &lt; b<br>&amp; c', 'two']);
@@ -88,10 +92,8 @@ test('a message that is refused keeps its text and holds up no other conversatio
   services.get(CoreEventsProvider).on(AddonMessagesProvider.MEMBER_INFO_CHANGED_EVENT, remember, siteId);
   expect((await messages.getUser(idOf('omar'), siteId)).canmessage).toBe(true);
   await site.callAs('omar', 'core_message_set_blocked', { userid: idOf('mina'), blocked: true });
-  await expect(messages.sendMessage({ userid: idOf('omar') }, 'Still there?', siteId)).rejects.toThrow(
-    'You can no longer write to this user.',
-  );
-  await messages.sendMessage({ userid: idOf('lea') }, 'Hello', siteId);
+  await expect(send({ userid: idOf('omar') }, 'Still there?')).rejects.toThrow('You can no longer write to this user.');
+  await send({ userid: idOf('lea') }, 'Hello');
 
   expect(await textsFor('lea', 'mina')).toEqual(['Hello']);
   expect(await offline.getItems()).toMatchObject([{ isRefused: true, work: { smallmessage: 'Still there?' } }]);
@@ -105,7 +107,7 @@ test('lists hear of what the user does once, and of what others do at the next c
   const changes = vi.fn();
   services.get(CoreEventsProvider).on(AddonMessagesProvider.CONVERSATION_CHANGED_EVENT, changes, siteId);
 
-  await messages.sendMessage(place, 'Hello', siteId);
+  await send(place, 'Hello');
   await messages.getCounts(siteId);
   await messages.checkForChanges(siteId);
   expect(changes).toHaveBeenCalledTimes(1);
@@ -134,7 +136,7 @@ test('a message that waits goes as soon as the site answers anything', async () 
   const place = { userid: idOf('omar') };
   const before = await textsFor('omar', 'mina');
   site.faults.set('core_message_send_message', { kind: 'drop' });
-  await messages.sendMessage(place, 'On the train', siteId);
+  await send(place, 'On the train');
   site.faults.clear();
   await messages.getMessages(place, 0, siteId, { getFromCache: 0 });
   await vi.waitFor(async () => expect(await textsFor('omar', 'mina')).toEqual([...before, 'On the train']));
@@ -146,8 +148,8 @@ test('the background tells of each conversation once', async () => {
   const [group] = (await messages.getConversations('group', 0, 10, siteId)).conversations;
   site.faults.set('core_message_send_message', { kind: 'drop' });
   for (const text of ['one', 'two']) {
-    await messages.sendMessage({ userid: idOf('omar') }, text, siteId);
-    await messages.sendMessage({ conversationid: group.id }, text, siteId, group);
+    await send({ userid: idOf('omar') }, text);
+    await send({ conversationid: group.id }, text, group);
   }
   site.faults.clear();
   await sendAll();

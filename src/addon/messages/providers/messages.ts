@@ -21,13 +21,7 @@ import type {
   AddonMessagesPreferencesRecord,
   AddonMessagesSection,
 } from '../server';
-import {
-  type AddonMessagesOfflineMessage,
-  AddonMessagesOfflineProvider,
-  type AddonMessagesSentMessage,
-  placeOf,
-  toWork,
-} from './offline';
+import { type AddonMessagesOfflineMessage, type AddonMessagesSentMessage, placeOf } from './offline';
 
 export interface AddonMessagesMemberChange {
   userId: number;
@@ -82,7 +76,6 @@ export class AddonMessagesProvider {
     'addon_messages_conversation_changed' as CoreSiteEvent<AddonMessagesConversationChange>;
 
   private readonly events = inject(CoreEventsProvider);
-  private readonly offline = inject(AddonMessagesOfflineProvider);
   private readonly sites = inject(CoreSitesProvider);
   private readonly translate = inject(CoreTranslateProvider);
   /** By site, as the lists know them. */
@@ -253,21 +246,6 @@ export class AddonMessagesProvider {
       'userid' in place && site.invalidate('core_message_get_user', place),
       this.invalidateConversations(site.getId()),
     ]);
-  }
-
-  /**
-   * Sends a message, or keeps it until it can be sent. The page shows what is kept from the moment this is called.
-   *
-   * @param text As it was typed.
-   * @returns Nothing while it has to wait. Rejects when the site refuses it; the text stays then.
-   */
-  async sendMessage(
-    place: AddonMessagesPlace,
-    text: string,
-    siteId = this.sites.getCurrentSiteId(),
-    conversation?: AddonMessagesConversationRecord,
-  ): Promise<AddonMessagesSentMessage | undefined> {
-    return this.offline.save(toWork(place, text, conversation, crypto.randomUUID()), {}, siteId);
   }
 
   /** Takes a message that the site has accepted into what is stored of its conversation. */

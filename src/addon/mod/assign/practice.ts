@@ -270,7 +270,7 @@ function statusOf(
   const isGrader = may('assign:grade', place, context);
   // Members of a team share what they hand in, and not their grades.
   const mayReadGrade = userId === user.id || isGrader;
-  const feedback = mayReadGrade && (submission || isGrader) ? feedbackOf(userId, place, context) : undefined;
+  const feedback = mayReadGrade ? feedbackOf(userId, place, context) : undefined;
   const mayGrade = userId !== user.id && isGrader;
 
   return {

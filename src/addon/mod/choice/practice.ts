@@ -128,6 +128,17 @@ export default definePractice({
     'choice:readresponses': ['assistant', 'teacher'],
   },
 
+  current: {
+    mod_choice_answer: ({ cmid }, context) => {
+      const { answers, options, allowupdate, timeclose } = enterModule(cmid, context).module.data as PracticeChoice;
+      const own = answers.get(context.user.id) ?? [];
+      const isOpen = !timeclose || timeclose > context.world.time;
+
+      // Who can't choose anew learns that instead.
+      return allowupdate && isOpen ? { options: options.map(({ id }) => id).filter((id) => own.includes(id)) } : {};
+    },
+  },
+
   functions: {
     mod_choice_get_choice: ({ cmid }, context) => recordOf(enterModule(cmid, context), context),
 

@@ -88,6 +88,11 @@ test('the preferences show what the site holds, after quick changes, a failure a
   await app.getByRole('alertdialog').getByRole('button', { name: 'OK' }).click();
   await expect(signedIn).toBeChecked();
   site.faults.clear();
+  await app.context().setOffline(true);
+  await signedIn.click();
+  await app.getByRole('alertdialog').getByRole('button', { name: 'OK' }).click();
+  await expect(signedIn).toBeChecked();
+  await app.context().setOffline(false);
 
   await signedOut.click();
   await app.goBack();

@@ -67,6 +67,8 @@ export class AddonNotificationsHelperProvider {
       try {
         await this.users.updateUserPreference(name, delivering.map((output) => output.name).join() || 'none', siteId);
       } catch (error) {
+        // The tap has moved the switch by itself. It only moves back once the page has been drawn with the change.
+        await new Promise((resolve) => setTimeout(resolve));
         changed.checked = !changed.checked;
         throw error;
       } finally {

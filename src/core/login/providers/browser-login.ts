@@ -74,7 +74,8 @@ export class CoreLoginBrowserProvider {
   private async confirmChange(info: CoreSiteInfoRecord): Promise<void> {
     const sitename = (await this.filter.formatSiteName(siteNameOf(info))) || info.siteurl;
     const names = { fullname: info.fullname, sitename };
-    await this.domUtils.showConfirm(this.translate.instant('core.login.confirmchangeaccount', names));
+    const question = this.translate.instant('core.login.confirmchangeaccount', names);
+    await this.domUtils.showConfirm(question, undefined, undefined, undefined, true);
     if (!(await this.navigator.canLeave())) {
       throw new CoreCanceledError();
     }

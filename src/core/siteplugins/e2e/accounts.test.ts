@@ -109,3 +109,40 @@ test('where another site has something to lose, nothing of a site runs until the
     await other.stop();
   }
 });
+
+test('a question that nobody has asked for waits until the user has left the field, and no key answers it', async ({
+  app,
+  site,
+  openNew,
+}) => {
+  const other = await PracticeSite.start();
+  let answer = (): void => undefined;
+  try {
+    await openNew();
+    await signInByHand(app, other, 'ada');
+    await app.getByRole('tab', { name: 'More', exact: true }).click();
+    await app.getByRole('button', { name: 'Switch account' }).click();
+    site.faults.set('tool_mobile_get_plugins', { kind: 'late', until: new Promise((resolve) => (answer = resolve)) });
+    await signInByHand(app, site, 'mina');
+
+    await app.getByRole('button', { name: 'Search' }).click();
+    const field = app.getByRole('searchbox');
+    await field.pressSequentially('cell ');
+    answer();
+    const question = app.getByRole('alertdialog', { name: /Allow programs of/ });
+    await expect(question.waitFor({ timeout: 3000 })).rejects.toThrow('Timeout');
+    await field.pressSequentially('biology');
+    await expect(field).toHaveValue('cell biology');
+
+    await field.blur();
+    await expect(question).toBeFocused();
+    await app.keyboard.press('Space');
+    await app.keyboard.press('Enter');
+    await expect(question).toBeVisible();
+    await allow(app);
+    await expect(question).toHaveCount(0);
+  } finally {
+    answer();
+    await other.stop();
+  }
+});

@@ -6,6 +6,7 @@ import { CoreConfigProvider } from '@providers/config';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
+import { untilNobodyTypes } from '@providers/utils/typing';
 
 const ANSWERS = 'site_programs';
 
@@ -25,7 +26,7 @@ export class CoreSitePluginsPermissionProvider {
   /** Emits the account when the programs of the current site may run from now on. */
   readonly allowed = new Subject<string>();
 
-  private asking?: Promise<boolean>;
+  private readonly asking = new Map<string, Promise<boolean>>();
 
   /** What counts for an account: the answer of the user, or yes where no other site has anything to lose. */
   async find(siteId: string): Promise<boolean | undefined> {
@@ -61,7 +62,10 @@ export class CoreSitePluginsPermissionProvider {
 
   /** The user wants to decide anew. */
   askAgain(siteId = this.sites.getCurrentSiteId()): Promise<boolean> {
-    return (this.asking ??= this.showQuestion(siteId).finally(() => (this.asking = undefined)));
+    const asking = this.asking.get(siteId) ?? this.showQuestion(siteId).finally(() => this.asking.delete(siteId));
+    this.asking.set(siteId, asking);
+
+    return asking;
   }
 
   /** What runs already can't be taken out: after a "no" the application begins anew. */
@@ -116,8 +120,12 @@ export class CoreSitePluginsPermissionProvider {
   private async showQuestion(siteId: string): Promise<boolean> {
     const $a = this.getSiteName(await this.sites.getSite(siteId));
     const text = (key: string): string => this.translate.instant(`core.siteplugins.${key}`, { $a });
+    await untilNobodyTypes();
+    if (siteId !== this.sites.getCurrentSiteId()) {
+      return false;
+    }
     const isAllowed = await this.domUtils
-      .showConfirm(text('allowtext'), text('allowtitle'), text('allow'), text('dontallow'))
+      .showConfirm(text('allowtext'), text('allowtitle'), text('allow'), text('dontallow'), true)
       .then(
         () => true,
         () => false,

@@ -7,6 +7,7 @@ import dayjs from 'dayjs';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
+import { CoreTextUtilsProvider } from '@providers/utils/text';
 import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
 import type { AddonCalendarEventRecord, AddonCalendarFilterRecord } from '../../classes/events';
@@ -57,6 +58,7 @@ export class AddonCalendarEventListComponent implements DoCheck {
 
   protected rows: Row[] = [];
 
+  protected readonly textUtils = inject(CoreTextUtilsProvider);
   private readonly helper = inject(AddonCalendarHelperProvider);
   private readonly time = inject(CoreTimeUtilsProvider);
   private readonly times = inject(AddonCalendarTimes);

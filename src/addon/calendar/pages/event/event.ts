@@ -94,7 +94,7 @@ export class AddonCalendarEventPage implements OnDestroy, OnInit {
   private readonly offline = inject(AddonCalendarOfflineProvider);
   private readonly splitView = inject(CoreSplitViewComponent, { optional: true });
   private readonly sync = inject(AddonCalendarSyncProvider);
-  private readonly textUtils = inject(CoreTextUtilsProvider);
+  protected readonly textUtils = inject(CoreTextUtilsProvider);
   private readonly times = inject(AddonCalendarTimes);
   private readonly timeUtils = inject(CoreTimeUtilsProvider);
   private readonly translate = inject(CoreTranslateProvider);

@@ -331,3 +331,13 @@ it.each([
 ])('"%s" typed in %s is %s', (text, locale, number) => {
   expect(readGrade(text, locale)).toBe(number);
 });
+
+test('a learner sees the grade of what is handed in elsewhere', async () => {
+  const assign = await find('A talk in the museum');
+  await grade(assign, idOf('mina'), { grade: 16 });
+  const { feedback } = await site.callAs('mina', 'mod_assign_get_submission_status', {
+    assignid: assign.id,
+    userid: 0,
+  });
+  expect(feedback?.gradefordisplay).toContain('16');
+});

@@ -1,5 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 
+import { CoreRefusedError } from '@classes/errors';
 import type { CoreOfflineSending } from '@providers/offline/queue';
 import { type CoreOfflineDescription, CoreSyncBaseProvider } from '@providers/offline/sync-base';
 
@@ -22,11 +23,15 @@ export class AddonModChoiceSyncProvider extends CoreSyncBaseProvider<AddonModCho
     } catch (error) {
       // Something is other than the user knows, such as an answer from another device.
       await site.invalidate('mod_choice_get_choice', { cmid });
-      throw error;
+      const { errorcode, details } = error as Partial<CoreRefusedError>;
+      throw details?.theirs
+        ? new CoreRefusedError(errorcode!, this.translate.instant('addon.mod_choice.answeredsince'), '', details)
+        : error;
     }
   }
 
-  describe = ({ name, texts }: AddonModChoiceAnswer): CoreOfflineDescription => ({
+  describe = ({ cmid, name, texts }: AddonModChoiceAnswer): CoreOfflineDescription => ({
     name: [name, texts.join(', ')].filter(Boolean).join(': '),
+    link: `/module?id=${cmid}`,
   });
 }

@@ -16,7 +16,6 @@ export interface AddonModScormScoRecord extends AddonModScormSco {
 export const GRADE_SCOES = 0;
 export const GRADE_HIGHEST = 1;
 export const GRADE_AVERAGE = 2;
-export const GRADE_SUM = 3;
 
 const STATUS = 'cmi.core.lesson_status';
 const SCORE = 'cmi.core.score.raw';

@@ -20,6 +20,7 @@ import { CoreNavParams } from '@providers/nav/page-view';
 import { CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
+import { untilNobodyTypes } from '@providers/utils/typing';
 
 import { CoreCourseFormatComponent } from '../../components/format/format';
 import { type CoreCourseCompletionChange, CoreCourseProvider } from '../../providers/course';
@@ -172,6 +173,7 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
     }
     // Work that had to wait is sent while the user reads.
     const result = await this.sync.sync(this.course.id).catch(() => undefined);
+    await untilNobodyTypes();
     result?.warnings.forEach((warning) => this.domUtils.showErrorModal(warning));
   }
 

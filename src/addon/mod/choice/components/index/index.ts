@@ -85,6 +85,7 @@ export class AddonModChoiceIndexComponent extends CoreCourseActivityIndexBaseCom
   private readonly choices = inject(AddonModChoiceProvider);
   private readonly offline = inject(AddonModChoiceOfflineProvider);
   private readonly timeUtils = inject(CoreTimeUtilsProvider);
+  private waiting?: CoreOfflineItem<AddonModChoiceAnswer>;
   /** What the site or the device knows as the user's answer. */
   private saved = '';
 
@@ -126,21 +127,23 @@ export class AddonModChoiceIndexComponent extends CoreCourseActivityIndexBaseCom
   protected readonly idOf = ({ userid }: AddonModChoiceResponseRecord): number => userid;
 
   private async send(chosen: AddonModChoiceOptionRecord[], question?: string): Promise<void> {
+    const { choice, waiting } = this;
+    const work = {
+      cmid: this.module.id,
+      options: chosen.map(({ id }) => id),
+      texts: chosen.map(({ text }) => toPlainText(text)),
+      name: choice!.name,
+    };
+    // What waits knows already which answer of the site it replaces.
+    const start = waiting
+      ? { localId: waiting.localId }
+      : { base: { work: { ...work, options: choice!.options.filter(({ checked }) => checked).map(({ id }) => id) } } };
     try {
       if (question) {
         await this.domUtils.showConfirm(question);
       }
       this.isSaving = true;
-      await this.offline.save(
-        {
-          cmid: this.module.id,
-          options: chosen.map(({ id }) => id),
-          texts: chosen.map(({ text }) => toPlainText(text)),
-          name: this.choice!.name,
-        },
-        {},
-        this.siteId,
-      );
+      await this.offline.save(work, start, this.siteId);
     } catch (error) {
       this.domUtils.showErrorModal(error);
     } finally {
@@ -169,11 +172,13 @@ export class AddonModChoiceIndexComponent extends CoreCourseActivityIndexBaseCom
   private show(choice: AddonModChoiceRecord, items: CoreOfflineItem<AddonModChoiceAnswer>[]): void {
     const { timeopen, timeclose, options, showresults } = choice;
     const now = this.timeUtils.timestamp();
-    const waiting = items.find(isWaiting)?.work.options;
-    const isChosen = ({ id, checked }: AddonModChoiceOptionRecord): boolean => waiting?.includes(id) ?? checked;
+    const waiting = items.find(isWaiting);
+    const isChosen = ({ id, checked }: AddonModChoiceOptionRecord): boolean =>
+      waiting?.work.options.includes(id) ?? checked;
     const hasAnswer = options.some(isChosen);
 
     this.choice = choice;
+    this.waiting = waiting;
     this.refused = items.filter(({ isRefused }) => isRefused);
     this.choiceNotOpenYet = timeopen > now;
     this.choiceClosed = !!timeclose && timeclose <= now;

@@ -1,0 +1,16 @@
+/** Boxes and buttons keep the focus after a tap, and nobody writes in them. */
+const NO_TEXT = ['button', 'checkbox', 'color', 'file', 'image', 'radio', 'range', 'reset', 'submit'];
+const TEXT_FIELDS = `textarea, [contenteditable="true"], input:not(${NO_TEXT.map((type) => `[type=${type}]`).join()})`;
+const PAUSE_MS = 300;
+
+/** Whether what the user types goes into a text. */
+export function isTyping(): boolean {
+  return !!globalThis.document?.activeElement?.matches(TEXT_FIELDS);
+}
+
+/** For dialogs that nobody has asked for: they would take the rest of the sentence. Resolves when the field has been left. */
+export async function untilNobodyTypes(): Promise<void> {
+  while (isTyping()) {
+    await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
+  }
+}
