@@ -16,7 +16,7 @@ export default defineConfig({
     ],
   },
   test: {
-    include: ['src/**/*.test.ts', 'site/**/*.test.ts', 'tools/**/*.test.ts'],
+    include: ['src/**/*.test.ts', 'site/**/*.test.ts', 'tools/**/*.test.ts', 'desktop/**/*.test.ts'],
     exclude: ['**/e2e/**', '**/node_modules/**'],
     setupFiles: ['src/testing/setup.ts'],
     // These packages are written for a bundler: Node alone can't follow their imports.

@@ -25,21 +25,22 @@ export const START = `${ORIGIN}/start`;
 export async function serve(www: string): Promise<string> {
   const answerPackages = (request: IncomingMessage, response: ServerResponse): void =>
     answerWithPackages(`${www}-packages`, request, response, ORIGIN);
-  const hosts: Record<string, (request: IncomingMessage, response: ServerResponse) => void> = {
-    [HOST]: (request, response) => {
-      if (ORIGIN + request.url === START) {
-        response.setHeader('Content-Type', 'text/html').end('<meta name="color-scheme" content="light dark">');
-      } else {
-        answerWithApplication(www, request, response, { 'package-origin': `http://${PACKAGES_HOSTS}` });
-      }
-    },
-    [PACKAGES_HOSTS]: answerPackages,
-    [FORMER_PACKAGES_HOSTS]: answerPackages,
+  const answerApplication = (request: IncomingMessage, response: ServerResponse): void => {
+    if (ORIGIN + request.url === START) {
+      response.setHeader('Content-Type', 'text/html').end('<meta name="color-scheme" content="light dark">');
+    } else {
+      answerWithApplication(www, request, response, { 'package-origin': `http://${PACKAGES_HOSTS}` });
+    }
   };
+  const hosts = new Map([
+    [HOST, answerApplication],
+    [PACKAGES_HOSTS, answerPackages],
+    [FORMER_PACKAGES_HOSTS, answerPackages],
+  ]);
   const server = createServer({ maxHeaderSize: MAX_HEADER_SIZE }, (request, response) => {
     // Nothing has a long way to go.
     delete request.headers['accept-encoding'];
-    const answer = hosts[(request.headers.host ?? '').replace(/^\w+(?=\.(calvenor-)?packages\.)/, '*')];
+    const answer = hosts.get((request.headers.host ?? '').replace(/^\w+(?=\.(calvenor-)?packages\.)/, '*'));
     if (answer) {
       answer(request, response);
     } else {
@@ -53,7 +54,5 @@ export async function serve(www: string): Promise<string> {
   });
   const { port } = server.address() as AddressInfo;
 
-  return Object.keys(hosts)
-    .map((host) => `MAP ${host}:80 127.0.0.1:${port}`)
-    .join(', ');
+  return [...hosts.keys()].map((host) => `MAP ${host}:80 127.0.0.1:${port}`).join(', ');
 }

@@ -1,4 +1,4 @@
-import { mkdirSync } from 'node:fs';
+import { existsSync, mkdirSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
 
@@ -35,6 +35,10 @@ const FORMS = [
  */
 const gallery = process.argv.includes('--gallery');
 const [script, only = ''] = process.argv.slice(2).filter((option) => !option.startsWith('--'));
+if (!script || !existsSync(script)) {
+  console.error('Name the script that walks to the screens: npm run look -- SCRIPT. tools/look.ts says what it gets.');
+  process.exit(1);
+}
 const pictures = join(ROOT, '.cache/look');
 const walk = (await import(pathToFileURL(resolve(script)).href)).default as (look: Look) => Promise<void>;
 

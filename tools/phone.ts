@@ -11,6 +11,9 @@ const PROJECTS = join(ROOT, 'dist/phone');
 /** The application as it lies in the project for Android, with the plugins' scripts. */
 export const ANDROID_WWW = join(PROJECTS, 'platforms/android/app/src/main/assets/www');
 const ANDROID = join(PROJECTS, 'platforms/android');
+const MANIFEST = 'app/src/main/AndroidManifest.xml';
+/** Sites without a certificate, and nothing of the user's in copies that others keep. */
+const NEEDED = ['android:usesCleartextTraffic="true"', 'android:allowBackup="false"'];
 const BRIDGE_OF_ANDROID = 'CordovaLib/src/org/apache/cordova/CordovaBridge.java';
 const IOS = join(PROJECTS, 'platforms/ios');
 const BRIDGE_OF_IOS = 'packages/cordova-ios/CordovaLib/Classes/Private/Plugins/CDVWebViewEngine/CDVWebViewEngine.m';
@@ -37,6 +40,12 @@ export async function makePhoneProjects(platforms: string[] = []): Promise<void>
 
   // Pages that others have made stand in frames, and the bridge would take orders from them.
   if (existsSync(ANDROID)) {
+    // Several parts of the configuration change this file, and one can undo another.
+    const manifest = readFileSync(join(ANDROID, MANIFEST), 'utf8');
+    const missing = NEEDED.filter((attribute) => !manifest.includes(attribute));
+    if (missing.length) {
+      throw new Error(`${MANIFEST} lacks ${missing.join(' and ')}`);
+    }
     change(join(ANDROID, BRIDGE_OF_ANDROID), [
       [
         /(String promptOnJsPrompt\([^)]*\) \{\n)( *if \(!pluginManager[^}]*\}\n)?/,

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
 import { splitScripts } from './split-scripts';
 
@@ -14,12 +14,20 @@ beforeEach(() => {
   writeFileSync(join(folder, 'package.json'), '{"type":"module"}');
 });
 
-afterEach(() => rmSync(folder, { recursive: true }));
+afterEach(() => {
+  vi.restoreAllMocks();
+  rmSync(folder, { recursive: true });
+});
 
-test('each step gets what it uses, and all still say the same', async () => {
+test.each([
+  ['each step gets what it uses', ''],
+  // Whatever the next version of the build may write there.
+  ['a script that says something unknown stays whole', 'export default 1;'],
+])('%s, and all still say the same', async (_, unknown) => {
+  const warn = vi.spyOn(console, 'warn').mockReturnValue();
   const scripts = {
     'main.js': `import{a as t,c}from"./shared.js";globalThis.said=[t(),c()];export{t as first};`,
-    'menu.js': `import{b as n,c}from"./shared.js";var e=n;export{e as menu,c as count};`,
+    'menu.js': `import{b as n,c}from"./shared.js";var e=n;export{e as menu,c as count};${unknown}`,
     'page.js': `import{d,c}from"./shared.js";export{d as page,c as count};`,
     // What a variable is set to is known in its own file only; a name inside a function is another one.
     'shared.js': `var o=0,s="rare",r=class{static text=s};function i(){return++o}function l(s){return s??"first"}
@@ -34,6 +42,7 @@ test('each step gets what it uses, and all still say the same', async () => {
     ['main.js', 'menu.js', 'page.js'],
   );
 
+  expect(warn).toHaveBeenCalledTimes(unknown ? 1 : 0);
   const contentOf = (names: Iterable<string>): string =>
     [...names].map((name) => readFileSync(join(folder, name), 'utf8')).join('\n');
   expect(contentOf(start)).not.toMatch(/rare|"menu"|"page"/);

@@ -1,3 +1,11 @@
+/*
+ * Takes the built scripts apart, statement by statement. With that the first load has 209 kB and not 243, and the start takes
+ * 2.1 to 2.2 times as long as that of an empty application, and not 2.5 to 2.6 times (`npm run bench`).
+ *
+ * The application works without it. Should a new version of the build tools not agree with it, let `join-scripts.ts` take
+ * `steps.map((names) => withImports(names, outputs))` in place of what `splitScripts` gives, and raise the two budgets in
+ * `check-size.ts`. A script in which something is unknown stays whole by itself, with a warning.
+ */
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
@@ -22,6 +30,8 @@ interface Part {
 interface Script {
   name: string;
   step: number;
+  /** It says something that isn't known here, and stays as it is. */
+  isWhole?: boolean;
   parts: Part[];
   fixed: Part[];
   declares: Map<string, Part[]>;
@@ -32,6 +42,7 @@ interface Script {
 }
 
 const IMPORT = /\bimport\s*\{([^}]*)\}\s*from\s*["']\.\/([\w-]+\.js)["'];?/g;
+const MENTIONED = /["'`]\.\/([\w-]+\.js)["'`]/g;
 const LATER = /\bimport\(\s*["'`]\.\/([^"'`]+\.js)["'`]\s*\)/g;
 
 /**
@@ -49,10 +60,17 @@ export function splitScripts(www: string, all: string[], steps: Set<string>[], e
     names.forEach((name) => scripts.has(name) || scripts.set(name, read(name, codes.get(name)!, step))),
   );
   const asked = new Set(entries);
-  codes.forEach((code) => [...code.matchAll(LATER)].forEach(([, name]) => asked.add(name)));
+  codes.forEach((code, name) => {
+    // Of what a whole script names in any other way than usual, everything stays.
+    const named = scripts.get(name)?.isWhole ? code.replace(IMPORT, '').matchAll(MENTIONED) : code.matchAll(LATER);
+    [...named].forEach(([, other]) => asked.add(other));
+  });
 
   const resolve = (from: string, exported: string): { script: Script; name: string } => {
     const script = scripts.get(from)!;
+    if (script.isWhole) {
+      return { script, name: exported };
+    }
     const name = script.exports.get(exported)!;
     const imported = script.imports.get(name);
 
@@ -68,7 +86,7 @@ export function splitScripts(www: string, all: string[], steps: Set<string>[], e
       wanted.push(...part.inseparable);
       for (const used of part.uses) {
         const { script, name } = find(part.script, used);
-        wanted.push(...script.declares.get(name)!);
+        wanted.push(...(script.declares.get(name) ?? []));
       }
     }
   };
@@ -77,15 +95,21 @@ export function splitScripts(www: string, all: string[], steps: Set<string>[], e
 
     return imported ? resolve(imported.from, imported.name) : { script, name };
   };
+  const needFound = ({ script, name }: { script: Script; name: string }, step: number): void =>
+    need(script.declares.get(name) ?? [], step);
   steps.forEach((_, step) => {
     for (const script of scripts.values()) {
       if (script.step === step) {
         need(script.fixed, step);
         if (asked.has(script.name)) {
-          [...script.exports.values()].forEach((local) => {
-            const found = find(script, local);
-            need(found.script.declares.get(found.name)!, step);
-          });
+          [...script.exports.values()].forEach((local) => needFound(find(script, local), step));
+        }
+        if (script.isWhole) {
+          for (const [, names, from] of codes.get(script.name)!.matchAll(IMPORT)) {
+            if (scripts.has(from)) {
+              readNames(names).forEach(([exported]) => needFound(resolve(from, exported), step));
+            }
+          }
         }
       }
     }
@@ -94,10 +118,16 @@ export function splitScripts(www: string, all: string[], steps: Set<string>[], e
   const fileOf = (script: Script, step: number): string =>
     step === script.step ? script.name : script.name.replace('.js', `_${step}.js`);
   const importOf = ({ script, name }: { script: Script; name: string }, as: string): string =>
-    `import{$${name} as ${as}}from"./${fileOf(script, script.declares.get(name)![0].step)}";`;
+    script.isWhole
+      ? `import{${name} as ${as}}from"./${script.name}";`
+      : `import{$${name} as ${as}}from"./${fileOf(script, script.declares.get(name)![0].step)}";`;
   const result = steps.map(() => new Set<string>());
 
   for (const script of scripts.values()) {
+    if (script.isWhole) {
+      result[script.step].add(script.name);
+      continue;
+    }
     for (const step of new Set([script.step, ...script.parts.map((part) => part.step)])) {
       const parts = script.parts.filter((part) => part.step === step);
       const own = new Set([...script.declares].filter(([, [part]]) => part.step === step).map(([name]) => name));
@@ -120,14 +150,15 @@ export function splitScripts(www: string, all: string[], steps: Set<string>[], e
   }
 
   for (const [name, code] of codes) {
-    if (!scripts.has(name)) {
+    const isWhole = scripts.get(name)?.isWhole;
+    if (isWhole || !scripts.has(name)) {
+      const before = (from: string): string => (isWhole ? `import"./${from}";` : '');
       writeFileSync(
         join(www, name),
         code.replace(IMPORT, (all, names: string, from: string) =>
           scripts.has(from)
-            ? names
-                .split(',')
-                .map((entry) => entry.trim().split(/\s+as\s+/))
+            ? before(from) +
+              readNames(names)
                 .map(([exported, local = exported]) => importOf(resolve(from, exported), local))
                 .join('')
             : all,
@@ -139,14 +170,13 @@ export function splitScripts(www: string, all: string[], steps: Set<string>[], e
   return result;
 }
 
+/** What an import names, each with its name in the file if that is another one. */
+function readNames(names: string): string[][] {
+  return names.split(',').map((entry) => entry.trim().split(/\s+as\s+/));
+}
+
 function read(name: string, code: string, step: number): Script {
-  const linter = new Linter();
-  const [fault] = linter.verify(code, { linterOptions: { noInlineConfig: true } });
-  if (fault) {
-    throw new Error(`${name}: ${fault.message}`);
-  }
-  const { ast: program, scopeManager } = linter.getSourceCode();
-  const script: Script = {
+  const begin = (): Script => ({
     name,
     step,
     parts: [],
@@ -155,7 +185,27 @@ function read(name: string, code: string, step: number): Script {
     imports: new Map(),
     runsBefore: [],
     exports: new Map(),
-  };
+  });
+  const script = begin();
+  try {
+    takeApart(script, code);
+
+    return script;
+  } catch (error) {
+    console.warn(`tools/split-scripts.ts leaves a script whole: ${(error as Error).message}`);
+
+    return { ...begin(), isWhole: true };
+  }
+}
+
+function takeApart(script: Script, code: string): void {
+  const { name } = script;
+  const linter = new Linter();
+  const [fault] = linter.verify(code, { linterOptions: { noInlineConfig: true } });
+  if (fault) {
+    throw new Error(`${name}: ${fault.message}`);
+  }
+  const { ast: program, scopeManager } = linter.getSourceCode();
   const add = (node: object, isFixed: boolean, before = '', after = ''): void => {
     const [start, end] = (node as Ranged).range;
     const text = before + code.slice(start, end) + after;
@@ -200,6 +250,9 @@ function read(name: string, code: string, step: number): Script {
           add(declared, declared.id.type !== 'Identifier' || !isPlain(declared.init), `${node.kind} `, ';'),
         );
         break;
+      case 'ExportAllDeclaration':
+      case 'ExportDefaultDeclaration':
+        throw new Error(`${name} exports in a way that is not known`);
       case 'FunctionDeclaration':
       case 'ClassDeclaration':
         add(node, false);
@@ -233,8 +286,6 @@ function read(name: string, code: string, step: number): Script {
       }
     }
   }
-
-  return script;
 }
 
 /** Whether it makes a value and nothing else, so that it doesn't matter when. */

@@ -22,6 +22,7 @@ import { AddonMessagesProvider } from '@addon/messages/providers/messages';
 import { AddonMessagesOfflineProvider, toWork } from '@addon/messages/providers/offline';
 import { AddonModAssignGrading } from '@addon/mod/assign/components/submission/grading';
 import { AddonModAssignSubmissionComponent } from '@addon/mod/assign/components/submission/submission';
+import { AddonModAssignSubmissionListPage } from '@addon/mod/assign/pages/submission-list/submission-list';
 import { AddonModAssignProvider } from '@addon/mod/assign/providers/assign';
 import { AddonModAssignOfflineProvider } from '@addon/mod/assign/providers/offline';
 import { AddonModChatProvider } from '@addon/mod/chat/providers/chat';
@@ -31,6 +32,7 @@ import { AddonModChoiceProvider } from '@addon/mod/choice/providers/choice';
 import { AddonModDataIndexComponent } from '@addon/mod/data/components/index/index';
 import { AddonModDataOfflineProvider, type AddonModDataWork } from '@addon/mod/data/providers/offline';
 import { AddonModFeedbackIndexComponent } from '@addon/mod/feedback/components/index/index';
+import { AddonModFeedbackFormPage } from '@addon/mod/feedback/pages/form/form';
 import { AddonModFeedbackOfflineProvider } from '@addon/mod/feedback/providers/offline';
 import { AddonModFeedbackProvider } from '@addon/mod/feedback/providers/feedback';
 import { AddonModForumDiscussionPage } from '@addon/mod/forum/pages/discussion/discussion';
@@ -49,6 +51,7 @@ import { AddonModSurveyIndexComponent } from '@addon/mod/survey/components/index
 import { AddonModSurveyOfflineProvider } from '@addon/mod/survey/providers/offline';
 import { AddonModSurveyProvider } from '@addon/mod/survey/providers/survey';
 import { AddonModWikiIndexComponent } from '@addon/mod/wiki/components/index/index';
+import { AddonModWikiEditPage } from '@addon/mod/wiki/pages/edit/edit';
 import { AddonModWikiOfflineProvider } from '@addon/mod/wiki/providers/offline';
 import { AddonModWikiProvider } from '@addon/mod/wiki/providers/wiki';
 import { AddonModWorkshopSubmissionPage } from '@addon/mod/workshop/pages/submission/submission';
@@ -355,6 +358,41 @@ interface Write<S> {
   loader?(screen: S): Loader;
 }
 
+/** @param params Of the page that is opened. */
+async function signInAt(user: string, params?: object): Promise<{ services: Injector; siteId: string }> {
+  const page = new CorePageVisibility();
+  page.setShown(true);
+  const services = createServices([
+    { provide: Clipboard, useValue: {} },
+    { provide: Device, useValue: {} },
+    { provide: ElementRef, useValue: { nativeElement: document.body } },
+    { provide: AddonModAssignGrading, useValue: { show: vi.fn() } },
+    { provide: CoreNavParams, useValue: new CoreNavParams(params as never) },
+    { provide: CorePageVisibility, useValue: page },
+    { provide: CoreNavController, useValue: { remove: vi.fn(), push: vi.fn(), getPrevious: () => undefined } },
+  ]);
+  services.get(CoreFeaturesProvider).add(FEATURES);
+  const sites = services.get(CoreSitesProvider);
+  const { siteUrl, token, privateToken } = await sites.getUserToken(server.url, user, 'practice');
+
+  return { services, siteId: await sites.newSite(siteUrl, token, privateToken) };
+}
+
+function open(services: Injector, type: Type<any>, place: Place, inputs?: object): any {
+  const screen = inServices(services, () => new type());
+  Object.assign(screen, {
+    module: { id: place.id, instance: place.instance },
+    moduleId: place.id,
+    courseId: place.course,
+    splitView: { isOn: () => false },
+    ...inputs,
+  });
+  screen.ngOnInit?.();
+  screen.ngOnChanges?.({ itemId: true });
+
+  return screen;
+}
+
 const write = <S>(row: Write<S>): Write<any> => row;
 
 const entryWork = ({ id, instance, data }: Place, work: Partial<AddonModDataWork>): AddonModDataWork => ({
@@ -605,32 +643,9 @@ describe('what was just saved is seen within a second, and in no other state unt
       { user = 'mina', place: [modname, name], screen: type, params, inputs, prepare, save, see, seen, loader },
     ) => {
       const place = server.world.getModules(modname).find((module) => module.name === name)!;
-      const page = new CorePageVisibility();
-      page.setShown(true);
-      const services = createServices([
-        { provide: Clipboard, useValue: {} },
-        { provide: Device, useValue: {} },
-        { provide: ElementRef, useValue: { nativeElement: document.body } },
-        { provide: AddonModAssignGrading, useValue: { show: vi.fn() } },
-        { provide: CoreNavParams, useValue: new CoreNavParams(params?.(place) as never) },
-        { provide: CorePageVisibility, useValue: page },
-        { provide: CoreNavController, useValue: { remove: vi.fn(), push: vi.fn(), getPrevious: () => undefined } },
-      ]);
-      services.get(CoreFeaturesProvider).add(FEATURES);
-      const sites = services.get(CoreSitesProvider);
-      const { siteUrl, token, privateToken } = await sites.getUserToken(server.url, user, 'practice');
-      const siteId = await sites.newSite(siteUrl, token, privateToken);
+      const { services, siteId } = await signInAt(user, params?.(place));
       await prepare?.(services, place, siteId);
-      const screen = inServices(services, () => new type());
-      Object.assign(screen, {
-        module: { id: place.id, instance: place.instance },
-        moduleId: place.id,
-        courseId: place.course,
-        splitView: { isOn: () => false },
-        ...inputs?.(place),
-      });
-      screen.ngOnInit?.();
-      screen.ngOnChanges?.({ itemId: true });
+      const screen = open(services, type, place, inputs?.(place));
       const content: Loader = loader?.(screen) ?? screen.content;
       await vi.waitFor(() => expect(content.value).toBeDefined(), 5000);
       expect(see(screen)).not.toEqual(seen);
@@ -650,3 +665,89 @@ describe('what was just saved is seen within a second, and in no other state unt
     },
   );
 });
+
+interface Opening {
+  user?: string;
+  place: [modname: string, name: string];
+  screen: Type<any>;
+  params(place: Place): object;
+  /** What the device has from before. */
+  prepare(services: Injector, place: Place, siteId: string): Promise<unknown>;
+  /** What the user sees then. */
+  see(screen: any): unknown;
+  seen: unknown;
+}
+
+const firstPageOf = ({ data }: Place): { id: number; title: string } => data.subwikis[0].pages[0];
+
+/** Screens that need more than an answer which was read before. */
+const OPENINGS: Record<string, Opening> = {
+  'the own submission to a workshop, which was only seen in the workshop': {
+    place: ['workshop', 'Endings'],
+    screen: AddonModWorkshopSubmissionPage,
+    params: ({ id, instance, course, data }) => ({
+      module: { id, instance },
+      courseId: course,
+      submissionId: data.submissions.find(({ user }: any) => user === server.world.getUser('mina')!.id).id,
+    }),
+    prepare: (services, { id }, siteId) => services.get(AddonModWorkshopProvider).getWorkshop(id, siteId),
+    see: ({ submission }) => !!submission?.title,
+    seen: true,
+  },
+  'a page of a wiki with unsent changes': {
+    place: ['wiki', 'Handbook'],
+    screen: AddonModWikiEditPage,
+    params: (place) => {
+      const { id, instance: wikiId, course: courseId } = place;
+
+      return { module: { id }, courseId, wikiId, subwikiId: 1, groupId: 0, userId: 0, pageId: firstPageOf(place).id };
+    },
+    prepare: async (services, place, siteId) => {
+      const { id: pageid, title } = firstPageOf(place);
+      server.faults.set('*', { kind: 'stall' });
+      await services
+        .get(AddonModWikiOfflineProvider)
+        .keep(
+          { cmid: place.id, wikiid: place.instance, groupid: 0, userid: 0, pageid, title, content: 'Fog' },
+          {},
+          siteId,
+        );
+    },
+    see: ({ form }) => form.isOpen && form.value.content,
+    seen: 'Fog',
+  },
+  'a feedback that was begun': {
+    place: ['feedback', 'Looking back at the lab week'],
+    screen: AddonModFeedbackFormPage,
+    params: ({ id, course: courseId }) => ({ module: { id }, courseId }),
+    prepare: (services, { id }, siteId) => services.get(AddonModFeedbackProvider).getFeedback(id, siteId),
+    see: ({ items }) => items.length > 0,
+    seen: true,
+  },
+  'the list of submissions': {
+    user: 'ada',
+    place: ['assign', 'Essay outline'],
+    screen: AddonModAssignSubmissionListPage,
+    params: ({ id: moduleId, course: courseId }) => ({ moduleId, courseId }),
+    prepare: async (services, { id, instance, course }, siteId) => {
+      await services.get(AddonModAssignProvider).getAssignment(course, id, siteId);
+      await services.get(CoreGroupsProvider).getActivityGroupInfo(id, siteId);
+      await services.get(AddonModAssignProvider).getSubmissions(instance, siteId);
+    },
+    see: ({ entries }) => entries.length > 0,
+    seen: true,
+  },
+};
+
+it.each(Object.entries(OPENINGS))(
+  '%s opens soon, while the site is silent',
+  async (_, { user = 'mina', place: [modname, name], screen: type, params, prepare, see, seen }) => {
+    const place = server.world.getModules(modname).find((module) => module.name === name)!;
+    const { services, siteId } = await signInAt(user, params(place));
+    await prepare(services, place, siteId);
+    await services.get(CoreSitesProvider).getCurrentSite()!.invalidateWsCache();
+    server.faults.set('*', { kind: 'stall' });
+    const screen = open(services, type, place);
+    await vi.waitFor(() => expect(see(screen)).toEqual(seen), PATIENCE + 1000);
+  },
+);

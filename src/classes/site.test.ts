@@ -5,6 +5,7 @@ import { WebDatabases } from '@platform/database/web-databases';
 import { CoreSecrets } from '@platform/secrets';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreSitesProvider } from '@providers/sites';
+import { CoreSitesFactoryProvider } from '@providers/sites-factory';
 import { CoreWSProvider } from '@providers/ws';
 import { PracticeSite } from '@site/server';
 
@@ -319,5 +320,32 @@ describe('CoreSite', () => {
     expect(await site.getAutoLoginUrl('https://elsewhere.example.org/', false)).toBe('https://elsewhere.example.org/');
     fail();
     expect(await site.getAutoLoginUrl(page, false)).toBe(page);
+  });
+
+  it('sends no login without encryption where the site has it, whatever a text writes', async () => {
+    const safe = services.get(CoreSitesFactoryProvider).makeSite({
+      id: '1',
+      siteUrl: 'https://learn.example.org',
+      token: 'secret',
+      privateToken: 'secret',
+      info: { ...site.getInfo()!, filekey: 'secret' },
+    });
+    vi.spyOn(safe, 'call').mockResolvedValue({ autologinurl: 'http://learn.example.org/enter', key: 'secret' });
+    const request = vi.fn(async () => new Response());
+    vi.stubGlobal('fetch', request);
+    const page = 'http://learn.example.org/pluginfile/1/page.html';
+    await safe.fetch(page, { method: 'HEAD', headers: { Range: 'bytes=1-' } });
+    await safe.fetch('http://elsewhere.example.org/');
+    vi.unstubAllGlobals();
+
+    const headers = { Range: 'bytes=1-', Authorization: 'Bearer secret' };
+    expect(request.mock.calls).toEqual([
+      ['https://learn.example.org/pluginfile/1/page.html', { method: 'HEAD', headers }],
+      ['http://elsewhere.example.org/', {}],
+    ]);
+    expect(safe.getFileUrl('http://learn.example.org/pluginfile/1/a.png')).toMatch(/^https:.*secret$/);
+    expect(safe.getFileUrl(page)).toBe(page);
+    const enter = new URL(await safe.getAutoLoginUrl(page));
+    expect([enter.protocol, enter.searchParams.get('urltogo')]).toEqual(['https:', page.replace('http:', 'https:')]);
   });
 });

@@ -413,12 +413,22 @@ export class CoreSite {
     return this.call('tool_mobile_get_config');
   }
 
-  getPublicConfig(): Promise<CoreSitePublicConfigRecord> {
-    return this.services.ws.callAjax('tool_mobile_get_public_config', {}, { siteUrl: this.siteUrl });
+  getPublicConfig(timeout?: number): Promise<CoreSitePublicConfigRecord> {
+    return this.services.ws.callAjax('tool_mobile_get_public_config', {}, { siteUrl: this.siteUrl, timeout });
   }
 
   async getDocsUrl(page = ''): Promise<string> {
     return `${this.siteUrl}/help${page && `/${page}`}`;
+  }
+
+  /** Loads something with the login of the account. What isn't the site's gets no login. */
+  fetch(url: string, options: RequestInit & { headers?: Record<string, string> } = {}): Promise<Response> {
+    return this.containsUrl(url)
+      ? fetch(this.toOwnAddress(url).href, {
+          ...options,
+          headers: { ...options.headers, Authorization: `Bearer ${this.token}` },
+        })
+      : fetch(url, options);
   }
 
   /**
@@ -429,9 +439,7 @@ export class CoreSite {
     if (!this.infos?.filekey || !siteContainsUrl(`${this.siteUrl}/pluginfile`, url) || isPage(url)) {
       return url;
     }
-    const address = new URL(url);
-    // Old texts may name the address without encryption, which would show the key to everybody on the network.
-    address.protocol = new URL(this.siteUrl).protocol;
+    const address = this.toOwnAddress(url);
     address.searchParams.set('filekey', this.infos.filekey);
 
     return address.href;
@@ -446,14 +454,15 @@ export class CoreSite {
       const { autologinurl, key } = await this.call('tool_mobile_create_autologin_key', {
         privatetoken: this.privateToken,
       });
-      const address = new URL(autologinurl, `${this.siteUrl}/`);
+      const { href } = new URL(autologinurl, `${this.siteUrl}/`);
       // The key signs the user in, so it must not be sent to another site.
-      if (!this.containsUrl(address.href)) {
+      if (!this.containsUrl(href)) {
         return url;
       }
+      const address = this.toOwnAddress(href);
       address.searchParams.set('userid', String(this.getUserId()));
       address.searchParams.set('key', key);
-      address.searchParams.set('urltogo', url);
+      address.searchParams.set('urltogo', this.toOwnAddress(url).href);
 
       return address.href;
     } catch {
@@ -485,6 +494,17 @@ export class CoreSite {
 
   deleteFolder(): Promise<void> {
     return this.services.file.removeDir(CoreSite.folderPath(this.id));
+  }
+
+  /**
+   * Makes an address on the site ready for a request that carries a login. Old texts may name it without encryption, which
+   * would show the login to everybody on the network.
+   */
+  private toOwnAddress(url: string): URL {
+    const address = new URL(url);
+    address.protocol = new URL(this.siteUrl).protocol;
+
+    return address;
   }
 
   private async sendCall(

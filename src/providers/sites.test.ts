@@ -114,6 +114,22 @@ describe('CoreSitesProvider', () => {
     expect((await sites.checkSite(site.url)).siteUrl).toBe(site.publicConfig.wwwroot);
   });
 
+  it('sends nothing without protection to a site where an account has it', async () => {
+    const id = await signIn();
+    const { siteUrl, token } = await sites.getUserToken(site.url, 'omar', 'practice');
+    const url = site.url.replace('http:', 'https:');
+    await services.get(CoreAppProvider).getDB().updateRecords('sites', { siteUrl: url }, { id });
+    site.calls.length = 0;
+
+    for (const address of [site.url, site.url.replace('http://', ''), `${site.url}/another/page?id=1`]) {
+      await expect(sites.checkSite(address)).rejects.toThrow('core.login.siteneedshttps');
+    }
+    await expect(sites.checkSite(site.url, 'http://')).rejects.toThrow('core.login.siteneedshttps');
+    await expect(sites.newSite(siteUrl, token)).rejects.toThrow('core.login.siteneedshttps');
+    expect(site.calls).toEqual([]);
+    expect(await sites.getSitesIds()).toEqual([id]);
+  });
+
   it('updates the information in the object that screens hold', async () => {
     const id = await signIn();
     const info = sites.getCurrentSite()!.getInfo()!;

@@ -1,6 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 
-import { CoreError, CoreFileErrorCode } from '@classes/errors';
+import { CoreError, CoreFileErrorCode, CoreNetworkError } from '@classes/errors';
 import { hashText } from '@classes/hash';
 import type { CoreSiteConfigRecord, CoreSiteInfoRecord, CoreSitePublicConfigRecord } from '@classes/server';
 import { CoreSite, type CoreSiteValues, comparableUrl, compareVersions, siteNameOf } from '@classes/site';
@@ -249,7 +249,11 @@ export class CoreSitesProvider {
 
   /** Finds out whether there is a usable site at an address, and how its users sign in. */
   async checkSite(url: string, protocol?: string): Promise<CoreSiteCheckRecord> {
-    const site = await this.checker.check(url, protocol);
+    const isProtected = await this.isKnownAsProtected(url);
+    const site = await this.checker.check(url, isProtected ? 'https://' : protocol).catch((error) => {
+      const isUnreachable = error instanceof CoreNetworkError && error.errorcode === 'networkerror';
+      throw isProtected && isUnreachable ? this.unprotected(error.message) : error;
+    });
 
     return { ...site, service: this.determineService(site.siteUrl) };
   }
@@ -297,6 +301,9 @@ export class CoreSitesProvider {
     mayOpen?: (siteId: string, info: CoreSiteInfoRecord) => Promise<void>,
     next?: CoreNextStep,
   ): Promise<string> {
+    if (!/^https:/i.test(siteUrl) && (await this.isKnownAsProtected(siteUrl))) {
+      throw this.unprotected();
+    }
     const [answer, offeredConfig] = await Promise.all([
       this.ws.call(siteUrl, token, 'core_site_get_info', {}, LOGIN_TIMEOUT),
       // The account works without this answer, and it is fetched again with the site's information.
@@ -507,6 +514,20 @@ export class CoreSitesProvider {
     return (await hashText(`${comparableUrl(siteUrl)}\n${username.toLowerCase()}`)).slice(0, 32);
   }
 
+  /**
+   * Whether an account of the site has https. Who answers at its address without that may be anybody in the network, and
+   * would get the password, and then the unsent work of the account.
+   */
+  private async isKnownAsProtected(url: string): Promise<boolean> {
+    const rows = await this.getRows('siteUrl');
+
+    return rows.some(({ siteUrl }) => /^https:/i.test(siteUrl) && hostOf(siteUrl) === hostOf(url));
+  }
+
+  private unprotected(reason = ''): CoreError {
+    return new CoreError(`${reason} ${this.translate.instant('core.login.siteneedshttps')}`.trim());
+  }
+
   private checkInfo(answer: unknown, siteUrl: string): CoreSiteInfoRecord {
     const info = readSiteInfo(answer, siteUrl);
     if (!info?.username || !info.functions.length) {
@@ -608,4 +629,9 @@ export class CoreSitesProvider {
 
     return this.db.getRecords(SITES_TABLE.name, null, '', fields.join(','));
   }
+}
+
+/** @param url May lack the protocol. */
+function hostOf(url: string): string {
+  return comparableUrl(url).replace(/(:(80|443))?([/?#].*)?$/s, '');
 }

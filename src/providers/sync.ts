@@ -36,6 +36,8 @@ export class CoreSyncProvider {
   private readonly sites = inject(CoreSitesProvider);
   private readonly textUtils = inject(CoreTextUtilsProvider);
   private blocks: Block[] = [];
+  /** Texts are read and written back one change after the other. Otherwise one could be lost, or told twice. */
+  private warned: Promise<unknown> = Promise.resolve();
 
   constructor() {
     this.sites.registerSiteTableSchemas([SYNC_TABLE]);
@@ -78,13 +80,15 @@ export class CoreSyncProvider {
   }
 
   async setTime(component: string, id: number | string, siteId: string): Promise<void> {
-    await this.updateRow(component, id, siteId, { time: (await this.sites.getSite(siteId)).now() });
+    await this.updateRow(component, id, siteId, 'time', (await this.sites.getSite(siteId)).now());
   }
 
   /** Stores a text for the user, who may be somewhere else when something happens. */
-  async addWarning(component: string, id: number | string, text: string, siteId: string): Promise<void> {
-    const warnings = this.warningsOf(await this.getRow(component, id, siteId));
-    await this.updateRow(component, id, siteId, { warnings: JSON.stringify([...warnings, text]) });
+  addWarning(component: string, id: number | string, text: string, siteId: string): Promise<void> {
+    return this.inTurn(async () => {
+      const warnings = this.warningsOf(await this.getRow(component, id, siteId));
+      await this.updateRow(component, id, siteId, 'warnings', JSON.stringify([...warnings, text]));
+    });
   }
 
   async hasWarnings(siteId: string): Promise<boolean> {
@@ -94,15 +98,24 @@ export class CoreSyncProvider {
   }
 
   /** Gives the texts that the user hasn't seen yet, of one item or of all. They count as seen from then on. */
-  async takeWarnings(siteId: string, component?: string, id?: number | string): Promise<string[]> {
-    const db = await this.sites.getSiteDb(siteId);
-    const item = component === undefined ? {} : { component, id: String(id) };
-    const warnings = (await db.getRecords<SyncRow>(SYNC_TABLE.name, item)).flatMap((row) => this.warningsOf(row));
-    if (warnings.length) {
-      await db.updateRecords(SYNC_TABLE.name, { warnings: null }, item);
-    }
+  takeWarnings(siteId: string, component?: string, id?: number | string): Promise<string[]> {
+    return this.inTurn(async () => {
+      const db = await this.sites.getSiteDb(siteId);
+      const item = component === undefined ? {} : { component, id: String(id) };
+      const warnings = (await db.getRecords<SyncRow>(SYNC_TABLE.name, item)).flatMap((row) => this.warningsOf(row));
+      if (warnings.length) {
+        await db.updateRecords(SYNC_TABLE.name, { warnings: null }, item);
+      }
 
-    return warnings;
+      return warnings;
+    });
+  }
+
+  private inTurn<T>(change: () => Promise<T>): Promise<T> {
+    const result = this.warned.catch(() => undefined).then(change);
+    this.warned = result;
+
+    return result;
   }
 
   private removeBlock(component: string, id: number | string, operation: string, siteId?: string): Block | undefined {
@@ -121,15 +134,19 @@ export class CoreSyncProvider {
     return (await db.getRecords<SyncRow>(SYNC_TABLE.name, { component, id: String(id) }))[0];
   }
 
+  /** Writes one column only, because the others may be changing at the same time. */
   private async updateRow(
     component: string,
     id: number | string,
     siteId: string,
-    data: Partial<SyncRow>,
+    column: keyof SyncRow,
+    value: unknown,
   ): Promise<void> {
     const db = await this.sites.getSiteDb(siteId);
-    const row = await this.getRow(component, id, siteId);
-    await db.insertRecord(SYNC_TABLE.name, { ...row, component, id: String(id), ...data });
+    await db.executeBatch([
+      [`INSERT OR IGNORE INTO ${SYNC_TABLE.name} (component, id) VALUES (?, ?)`, [component, String(id)]],
+      [`UPDATE ${SYNC_TABLE.name} SET ${column} = ? WHERE component = ? AND id = ?`, [value, component, String(id)]],
+    ]);
   }
 
   /** Rows of the previous generation of the application may hold something else. */

@@ -49,14 +49,14 @@ interface Action {
 
 /** What the running code does it for. */
 const ACTION = new AsyncLocalStorage<Action>();
-/** How a connection breaks. */
-const FAULTS = ['before', 'after', 'late', 'other', 'error', 'closed'] as const;
+/** What becomes of a call. */
+const FAULTS = ['before', 'after', 'late', 'other', 'error', 'closed', 'blocked'] as const;
 
 /**
  * Lets several people use a feature's offline work on several devices while everything goes wrong that can: connections
- * break before, during and after a call, answers get lost, calls arrive late, applications end at any moment and start
- * again, and accounts change. At the end all devices are online, and the test of the feature compares the site with
- * what the users wanted last.
+ * break before, during and after a call, answers get lost, calls arrive late, one function is blocked for a while
+ * although the site answers others, applications end at any moment and start again, and accounts change. At the end all
+ * devices are online, and the test of the feature compares the site with what the users wanted last.
  *
  * @returns What is left on the devices: work that the site has refused, and work that had to come after it.
  */
@@ -94,6 +94,8 @@ export async function walkOffline(walk: OfflineWalk): Promise<CoreOfflineItem[]>
 class BadNetwork {
   isBad = false;
   private readonly late: (() => unknown)[] = [];
+  /** A function whose calls don't get through for a while, whatever the site answers to others. */
+  private blocked?: string;
 
   constructor(
     private readonly site: PracticeSite,
@@ -104,6 +106,11 @@ class BadNetwork {
     const call = JSON.parse(body as string) as PracticeCall;
     const token = (headers as Record<string, string>)['Authorization']?.replace('Bearer ', '');
     const arrive = async () => JSON.stringify(await this.site.receive(call, this.site.tokens.get(token)));
+    if (this.isBad && this.blocked === call.function) {
+      this.blocked = this.random() < 0.2 ? undefined : this.blocked;
+
+      return new Response('<h1>Not allowed here</h1>');
+    }
     const fault = this.isBad && this.random() < 0.4 ? FAULTS[Math.floor(this.random() * FAULTS.length)] : undefined;
 
     switch (fault) {
@@ -115,6 +122,9 @@ class BadNetwork {
       case 'after':
         await arrive();
         throw new TypeError('The answer got lost');
+      case 'blocked':
+        this.blocked = call.function;
+        throw new TypeError('The connection was reset');
       case 'other':
         return new Response('<h1>Welcome to the hotel</h1>');
       case 'error':
@@ -297,7 +307,10 @@ class Device {
     this.services.get(CoreAppProvider).isOnline = () => this.isOnline;
     this.services.get(CoreFeaturesProvider).add(this.walk.features);
     // When it is tried again is a matter of the seed, not of the clock.
-    this.services.get(CoreOfflineRetries).plan = () => undefined;
+    const planned = new Set<string>();
+    const retries = this.services.get(CoreOfflineRetries);
+    retries.plan = (id) => void planned.add(id);
+    retries.isPlanned = (id) => planned.has(id) && this.random() < 0.5;
     const store = this.services.get(CoreOfflineStore);
     const changed = store.tellChange;
     store.tellChange = (...change) => {

@@ -125,7 +125,7 @@ export function createServices(providers: Provider[] = []): Injector {
       { provide: CoreSecrets, useValue: new MemorySecrets() },
       { provide: CoreDomUtilsProvider, useValue: fakeDomUtils() },
       { provide: CoreNavigatorProvider, useValue: fakeNavigator() },
-      { provide: CoreAnnouncer, useValue: { say: vi.fn(), goTo: vi.fn(async () => undefined) } },
+      { provide: CoreAnnouncer, useValue: { say: vi.fn(), moveFocusTo: vi.fn(async () => undefined) } },
       ...[Camera, Device, InAppBrowser, Keyboard, LocalNotifications, MediaCapture, Push, SplashScreen, SQLite].map(
         (plugin) => ({
           provide: plugin as Type<unknown>,

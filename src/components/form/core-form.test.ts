@@ -199,6 +199,7 @@ test('two people change one record, each file finds its field, and what was read
   expect(form.problem?.theirs).toEqual({ title: 'Small choir' });
   expect(world.plan.title).toBe('Small choir');
   form.keepMine('title');
+  form.takeTheirs('title');
   await form.save();
   expect(world.plan.title).toBe('Choir');
 
@@ -274,6 +275,27 @@ test('leaving gives up what the user sees, and keeps what stands in another tab'
 
   page.setShown(true);
   expect([await form.mayLeave(), asked.mock.calls.length, await titles()]).toEqual([true, 1, []]);
+});
+
+test('who leaves a text that finds no room is asked first, and nobody says that it is kept', async () => {
+  const form = makeForm<Plan>({ offline: services.get(PlanOffline), value: { id: 4, title: '', room: '' } });
+  await form.beginWithOptions();
+  form.value.title = 'Half';
+  expect(await form.mayLeave()).toBe(true);
+  const dialogs = services.get(CoreDomUtilsProvider);
+  const asked = vi.mocked(dialogs.showConfirm);
+  expect(asked).not.toHaveBeenCalled();
+
+  const write = vi.spyOn(form['record']!, 'write').mockRejectedValue({ errorcode: 'diskfull' });
+  form.value.title = 'Half a text';
+  asked.mockRejectedValueOnce(new Error('Canceled'));
+  expect(await form.mayLeave()).toBe(false);
+  asked.mockResolvedValue(undefined as never);
+  expect(await form.mayLeave()).toBe(true);
+  await form['leaveRecord']();
+  expect(vi.mocked(dialogs.showToast)).not.toHaveBeenCalled();
+  expect(vi.mocked(dialogs.showErrorModal)).not.toHaveBeenCalled();
+  expect(write).toHaveBeenCalled();
 });
 
 test('only what the user writes counts as written, and nobody argues with their own words', async () => {
@@ -365,9 +387,7 @@ describe('nobody quarrels with their own older version', () => {
     await vi.waitFor(() => expect(world.plan.title).toBe('One'));
     site.faults.set('upload', { kind: 'drop' });
     await save('Two', 'Hall');
-    await expect(services.get(CoreOfflineQueue).sendAll(form.siteId)).rejects.toMatchObject({
-      errorcode: 'networkerror',
-    });
+    await expect(services.get(CoreOfflineQueue).sendNow(form.siteId)).rejects.toThrow('core.offline.blocked');
     site.faults.clear();
     await expectOnSite('Two');
   });

@@ -124,6 +124,8 @@ export class CoreForm<Work extends object, Answer = any> {
   private isDraftStored = true;
   /** The messages for single fields, and the value of the form when they came. */
   private problemFields?: { fields: Record<string, string>; value: Work };
+  /** What the user has agreed to lose, because the device couldn't store it. */
+  private givenUpContent?: string;
   private timer?: ReturnType<typeof setTimeout>;
   private releaseItem?: () => void;
 
@@ -367,8 +369,12 @@ export class CoreForm<Work extends object, Answer = any> {
 
   /** Replaces the user's own value by the one that somebody else has written. */
   takeTheirs(path: string): void {
-    this.value = replaceAt(this.value, path, this.problem!.theirs![path]);
-    this.keepMine(path);
+    const { theirs = {} } = this.problem ?? {};
+    // A second tap may come before the buttons are gone.
+    if (path in theirs) {
+      this.value = replaceAt(this.value, path, theirs[path]);
+      this.keepMine(path);
+    }
   }
 
   keepMine(path: string): void {
@@ -421,6 +427,7 @@ export class CoreForm<Work extends object, Answer = any> {
 
   /**
    * Called before the page closes. Where the form is to ask, it asks the user and then gives up what isn't saved.
+   * Otherwise it only asks when the device can't store that.
    *
    * @returns False when the user stays.
    */
@@ -436,6 +443,18 @@ export class CoreForm<Work extends object, Answer = any> {
         return false;
       }
       await this.discard();
+    }
+    this.noticeChanges();
+    const failure = await this.storeDraft().catch(() => undefined);
+    if (failure) {
+      const question = this.translate.instant('core.confirmcanceledit');
+      const content = this.noticedContent;
+      try {
+        await this.domUtils.showConfirm(`${this.domUtils.getErrorMessage(failure) ?? ''} ${question}`.trim());
+      } catch {
+        return false;
+      }
+      this.givenUpContent = content;
     }
 
     return true;
@@ -670,6 +689,7 @@ export class CoreForm<Work extends object, Answer = any> {
     }
     this.noticeChanges();
     const isUnsaved = this.isChanged && (!this.isDraftStored || !!record.localId);
+    const isGivenUp = this.noticedContent === this.givenUpContent;
     const keeping = this.storeDraft();
     if (!this.is('storing', 'sending')) {
       this.enter(this.isOpen ? 'left' : 'empty');
@@ -679,9 +699,10 @@ export class CoreForm<Work extends object, Answer = any> {
     const failure = await keeping;
     record.end();
     if (failure) {
-      this.domUtils.showErrorModal(failure);
-    }
-    if (isUnsaved && (await record.access.open(record.localId))?.draft) {
+      if (!isGivenUp) {
+        this.domUtils.showErrorModal(failure);
+      }
+    } else if (isUnsaved && (await record.access.open(record.localId))?.draft) {
       this.domUtils.showToast('core.form.kept', true, 4000, '', false);
     }
   }

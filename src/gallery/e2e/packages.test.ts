@@ -57,7 +57,7 @@ const attempts = {
 
 const pageOf = (app: Page): Locator => app.locator('core-iframe iframe').contentFrame().locator('body');
 /** A package has a frame of its own around it. */
-const packageOf = (app: Page): Locator => pageOf(app).locator('iframe').contentFrame().locator('body');
+const packageOf = (app: Page): Locator => pageOf(app).locator('> iframe').contentFrame().locator('body');
 
 test('a hostile package tries everything, and reaches nothing', async ({ app, open, signIn, site, address }) => {
   const addFile = (name: string, content: string, type: string): unknown =>
@@ -84,7 +84,7 @@ test('a hostile package tries everything, and reaches nothing', async ({ app, op
     'the page of the application': 'SecurityError',
     'the window around it': 'nothing above',
     'what the application stores': 'nothing',
-    'a window of its own': 'null',
+    'a window of its own': '[object Window]',
     'a page of the application': 404,
     'another package': 404,
     'another package on its own origin': 404,
@@ -142,6 +142,20 @@ test('a game that was played once plays without a connection', async ({ page, si
   await signInByHand(page, site, 'mina');
   await page.waitForFunction(() => !!navigator.serviceWorker.controller);
   await play();
+
+  // The browser throws away what it has of the packages, and the next start prepares them again.
+  const session = await page.context().newCDPSession(page);
+  const { origin } = new URL(
+    page
+      .frames()
+      .find((frame) => frame.url().includes('/package/'))!
+      .url(),
+  );
+  await session.send('Storage.clearDataForOrigin', { origin, storageTypes: 'all' });
+  const prepares = page.waitForRequest((request) => request.url().startsWith('http://shared'));
+  await page.reload();
+  await prepares;
+  await expect(page.locator('body > iframe')).toHaveCount(0);
 
   await site.stop();
   for (const end of [silence, stop]) {
@@ -223,8 +237,8 @@ test('a second window leaves a lesson alone, and the last words of a page arrive
   await tap(second, 'Packages');
   await tap(second, 'Game');
   await expect(packageOf(second).getByRole('button')).toBeVisible();
-  await second.close();
   await tap(app, 'Use it here');
+  await second.close();
   await packageOf(app).getByRole('button').click();
   await expect(place).toHaveText('Page 2');
 
@@ -258,10 +272,41 @@ test('on a full device a lesson hears that nothing was kept, and the user why', 
   expect(await commit(1)).toBe('true');
 });
 
+test('what a lesson opens in a window comes over its page, and finds what it needs', async ({ app, open, site }) => {
+  const start = `<button onclick="this.title = window.open('inner.html', 'player') ? 'begun' : 'blocked'">Begin</button>
+    <a href="inner.html" target="_blank">Begin again</a>`;
+  const player = `<title>Player</title><p></p><button onclick="turn()">Turn</button><button onclick="window.close()">Exit</button>
+    <script>
+      const { API } = opener;
+      const show = () => (document.querySelector('p').textContent = 'Page ' + (API.LMSGetValue('page') || 1));
+      const turn = () => (API.LMSSetValue('page', 2), API.LMSCommit(''), show());
+      show();
+    </script>`;
+  site.world.addFile('gallery/lesson/index.html', start, 'text/html');
+  site.world.addFile('gallery/lesson/inner.html', player, 'text/html');
+  await open('Packages');
+  await app.getByRole('button', { name: 'Lesson', exact: true }).click();
+  const place = app.locator('core-iframe iframe').contentFrame();
+  const lesson = place.locator('body > iframe').contentFrame();
+  const opened = place.locator('section iframe').contentFrame();
+
+  await lesson.getByRole('button', { name: 'Begin' }).click();
+  await expect(opened.getByText('Page 1')).toBeVisible();
+  await expect(lesson.getByRole('button')).toHaveAttribute('title', 'begun');
+  await opened.getByRole('button', { name: 'Turn' }).click();
+  await expect(opened.getByText('Page 2')).toBeVisible();
+  await opened.getByRole('button', { name: 'Exit' }).click();
+  await lesson.getByRole('link').click();
+  await expect(opened.getByText('Page 2')).toBeVisible();
+  await place.getByRole('button', { name: 'Close' }).click();
+  await expect(place.locator('section')).toHaveCount(0);
+  expect(app.context().pages()).toHaveLength(1);
+});
+
 for (const role of ['link', 'button'] as const) {
   test(`what a ${role} in an inner frame of a package opens goes to the application`, async ({ app, open, site }) => {
     const ways = `<a target="_blank" href="${site.url}/link">Read</a>
-      <button onclick="window.open('${site.url}/button', 'help')">Help</button>`;
+      <button onclick="for (const name of 'ab') window.open('${site.url}/button', name)">Help</button>`;
     site.world.addFile('gallery/game/index.html', '<iframe src="inner.html"></iframe>', 'text/html');
     site.world.addFile('gallery/game/inner.html', ways, 'text/html');
     await open('Packages');
@@ -269,6 +314,8 @@ for (const role of ['link', 'button'] as const) {
     const opened = app.waitForEvent('popup');
     await packageOf(app).locator('iframe').contentFrame().getByRole(role).click();
     await expect(await opened).toHaveURL(`${site.url}/${role}`);
+    // One tap opens one page.
+    expect(app.context().pages()).toHaveLength(2);
   });
 }
 

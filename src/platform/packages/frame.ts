@@ -23,6 +23,11 @@ const PATIENCE_MS = 5000;
 const LOOK_MS = 2000;
 /** A page may ask whether to leave it, and has no say in that. */
 const LEAVE_PATIENCE_MS = 2000;
+/** What the package has opened beside its page, the newest last. */
+const windows: HTMLIFrameElement[] = [];
+const OWN_PAGE = /(\/|\.x?html?)$/i;
+let lastWindow = 0;
+let closeLabel = '';
 let api: Record<string, (...args: unknown[]) => unknown> | undefined;
 let base = '';
 let launchId = '';
@@ -41,6 +46,7 @@ const tell = (event: PackageEvent): void => {
 async function start(launch: PackageLaunch, ports: readonly MessagePort[]): Promise<void> {
   launchId = launch.launch;
   applicationAddress = launch.application;
+  closeLabel = launch.closeLabel;
   if (launch.start === undefined) {
     await startHolder(launch, ports);
 
@@ -186,6 +192,9 @@ async function go(page: string): Promise<void> {
 
     return;
   }
+  while (windows.length) {
+    await closeWindow(windows.at(-1)!);
+  }
   if (!isEmpty()) {
     await leave();
   }
@@ -199,50 +208,94 @@ function isSamePage(address: string): boolean {
   return address.includes('#') && address.split('#')[0] === addressOfContent().split('#')[0];
 }
 
-function isEmpty(): boolean {
-  return addressOfContent() === NO_PAGE;
+function isEmpty(frame = content): boolean {
+  return addressOfContent(frame) === NO_PAGE;
 }
 
 /** Nothing when it has gone to another site. */
-function addressOfContent(): string {
+function addressOfContent(frame = content): string {
   try {
-    return content.contentWindow!.location.href;
+    return frame.contentWindow!.location.href;
   } catch {
     return '';
   }
 }
 
-function leave(): Promise<void> {
+function leave(frame = content): Promise<void> {
   return new Promise((resolve) => {
     const finish = (): void => {
       clearTimeout(patience);
-      content.removeEventListener('load', check);
+      frame.removeEventListener('load', check);
       resolve();
     };
-    const check = (): void => (isEmpty() ? finish() : undefined);
+    const check = (): void => (isEmpty(frame) ? finish() : undefined);
     const patience = setTimeout(() => {
-      content.remove();
-      document.body.append(content);
+      const place = frame.parentElement!;
+      frame.remove();
+      place.append(frame);
       finish();
     }, LEAVE_PATIENCE_MS);
-    content.addEventListener('load', check);
-    content.contentWindow!.location.replace(NO_PAGE);
+    frame.addEventListener('load', check);
+    frame.contentWindow!.location.replace(NO_PAGE);
   });
+}
+
+/**
+ * Opens a page of the package over the one that wants it in a window. There it finds `API`: above it, and through `opener`,
+ * which is this window for all that are opened from here.
+ */
+function openWindow(url: string, target: string): Window | null {
+  const name = target.startsWith('_') ? `window-${++lastWindow}` : target;
+  if (!windows.some((frame) => frame.name === name)) {
+    const [box, bar, title, button] = ['section', 'header', 'bdi', 'button'].map((tag) => document.createElement(tag));
+    const frame = document.createElement('iframe');
+    Object.assign(frame, { name, allow: content.allow });
+    button.ariaLabel = closeLabel;
+    button.textContent = '✕';
+    button.addEventListener('click', () => void closeWindow(frame));
+    frame.addEventListener('load', () => {
+      if (windows.includes(frame)) {
+        treatFrame(frame.contentWindow);
+        title.textContent = frame.title = titleOf(frame);
+        frame.focus();
+      }
+    });
+    bar.append(title, button);
+    box.append(bar, frame);
+    windows.push(frame);
+    document.body.append(box);
+  }
+
+  return open(url, name);
+}
+
+async function closeWindow(frame: HTMLIFrameElement): Promise<void> {
+  if (windows.includes(frame)) {
+    windows.splice(windows.indexOf(frame), 1);
+    await leave(frame);
+    frame.parentElement!.remove();
+    (windows.at(-1) ?? content).focus();
+  }
+}
+
+function titleOf(frame: HTMLIFrameElement): string {
+  const address = addressOfContent(frame);
+
+  return frame.contentDocument?.title || (address.startsWith('http') ? nameOf(new URL(address).pathname) : '');
 }
 
 content.onload = () => {
   if (isEmpty() || !addressOfContent()) {
     return;
   }
-  const page = content.contentWindow!.location;
-  content.title = content.contentDocument?.title || nameOf(page.pathname);
+  content.title = titleOf(content);
   treat(content.contentWindow as typeof window);
-  tell({ type: 'shown', url: page.href });
+  tell({ type: 'shown', url: addressOfContent() });
 };
 
 /**
- * A package gets no windows and not the place of the application, so what it opens there goes to the application. Many have
- * their links in frames of their own.
+ * A package gets no windows and not the place of the application. Its own pages open in here, and everything else goes to
+ * the application. Many packages have their links in frames of their own.
  */
 function treat(view: typeof window): void {
   // Pages that write themselves lose their listeners. The same one is never added twice.
@@ -251,17 +304,44 @@ function treat(view: typeof window): void {
   const { open } = view;
   if (!ownOpeners.has(open)) {
     view.open = (url = '', target = '_blank', features) => {
+      const address = String(url) && new URL(url, view.document.baseURI).href;
       // Others are frames of the package.
-      const opened = leadsOut(view, target) ? null : open.call(view, url, target, features);
-      if (!opened && String(url)) {
-        tell({ type: 'link', url: new URL(url, view.document.baseURI).href });
-      }
+      const opened = leadsOut(view, target) ? undefined : open.call(view, url, target, features);
 
-      return opened;
+      return opened ?? openOutside(view, address, target);
     };
     ownOpeners.add(view.open);
+    const own = windows.find((frame) => frame.contentWindow === view);
+    if (own) {
+      view.close = () => void closeWindow(own);
+    }
   }
   Array.from({ length: view.length }, (_, i) => treatFrame(view[i]));
+}
+
+function openOutside(view: Window, address: string, target: string): Window | null {
+  const { origin, pathname } = new URL(address || NO_PAGE);
+  const isOwn = origin === location.origin && pathname.startsWith(base) && OWN_PAGE.test(pathname);
+  if (!isOwn && address && address !== NO_PAGE) {
+    tell({ type: 'link', url: address });
+
+    return null;
+  }
+  if (/^_(top|parent)$/i.test(target)) {
+    const top = topOf(view);
+    if (address) {
+      top.location.replace(address);
+    }
+
+    return top;
+  }
+
+  return openWindow(address, target);
+}
+
+/** The window that the package takes for the browser's. */
+function topOf(view: Window): Window {
+  return view.parent === window || view.parent === view ? view : topOf(view.parent);
 }
 
 function treatLoaded({ target }: Event): void {
@@ -274,11 +354,11 @@ function followLink(event: MouseEvent): void {
   if (!page?.defaultView || event.defaultPrevented) {
     return;
   }
-  const isOuter = page === content.contentDocument;
+  const isOuter = page.defaultView === topOf(page.defaultView);
   const target = link!.target || page.querySelector<HTMLBaseElement>('base[target]')?.target || '';
   if (leadsOut(page.defaultView, target) || (isOuter && link!.origin !== location.origin)) {
     event.preventDefault();
-    tell({ type: 'link', url: link!.href });
+    openOutside(page.defaultView, link!.href, target);
   } else if (isOuter && !target && !link!.download) {
     event.preventDefault();
     page.location.replace(link!.href);
@@ -297,12 +377,12 @@ function treatFrame(view: Window | null | undefined): void {
 
 /** Whether the browser would look for a window with that name outside the package. */
 function leadsOut(view: Window, target: string): boolean {
-  const isOuter = view === content.contentWindow;
+  const top = topOf(view);
   const name = target.toLowerCase();
 
   return name.startsWith('_')
-    ? name === '_blank' || name === '_top' || (name === '_parent' && isOuter)
-    : !!name && !hasFrame(content.contentWindow!, target);
+    ? name === '_blank' || name === '_top' || (name === '_parent' && view === top)
+    : !!name && !hasFrame(top, target);
 }
 
 function hasFrame(view: Window, name: string): boolean {

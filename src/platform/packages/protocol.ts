@@ -32,6 +32,8 @@ export interface PackageLaunch {
   /** Without one the frame only gives the results that are left. */
   start?: string;
   api?: { name: string; values: unknown };
+  /** Names the button that closes what the package opens beside its page. */
+  closeLabel: string;
   /** Packages of others have been here before. */
   wipe?: boolean;
   /** The host has no cookies but those of packages. */

@@ -262,21 +262,18 @@ export class CoreFileFetcher {
     url: string,
     options: RequestInit & { headers?: Record<string, string> },
   ): Promise<Response> {
+    const complete = { cache: 'no-store', credentials: 'omit', ...options } as const;
     const address = site.getFileUrl(url);
     const hasKey = address !== url;
     if (hasKey) {
-      const response = await this.load(address, options);
+      const response = await orInterrupted(fetch(address, complete));
       if (response.status !== 401) {
         return response;
       }
       void response.body?.cancel();
     }
-    if (!site.containsUrl(url)) {
-      return this.load(url, options);
-    }
 
-    const headers = { ...options.headers, Authorization: `Bearer ${site.getToken()}` };
-    const response = await this.load(url, { ...options, headers });
+    const response = await orInterrupted(site.fetch(url, complete));
     if (hasKey && response.ok) {
       this.renewKey(site);
     }
@@ -290,14 +287,6 @@ export class CoreFileFetcher {
     if (this.oldKeys.get(site) !== key) {
       this.oldKeys.set(site, key);
       this.sites.updateSiteInfo(site.getId()).catch(() => this.oldKeys.delete(site));
-    }
-  }
-
-  private async load(url: string, options: RequestInit): Promise<Response> {
-    try {
-      return await fetch(url, { cache: 'no-store', credentials: 'omit', ...options });
-    } catch (error) {
-      throw new InterruptedError(String(error));
     }
   }
 
@@ -378,6 +367,10 @@ class PartWriter {
       this.hasTag = true;
     }
   }
+}
+
+function orInterrupted(request: Promise<Response>): Promise<Response> {
+  return request.catch((error) => Promise.reject(new InterruptedError(String(error))));
 }
 
 async function waitFor(signal: AbortSignal, start: (done: () => void) => unknown): Promise<void> {

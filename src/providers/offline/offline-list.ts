@@ -114,8 +114,10 @@ export class CoreOfflineList<Work extends object, Id extends number | string = n
   async synchronise(done?: () => void): Promise<void> {
     this.isSyncing = true;
     try {
-      const { warnings } = await this.options.sync.sync(this.options.getSyncId(), this.siteId);
-      this.domUtils.showErrorModal(this.textUtils.buildMessage(warnings));
+      const { sync, getSyncId } = this.options;
+      const { warnings } = await sync.sync(getSyncId(), this.siteId);
+      const problems = await sync.getProblems(getSyncId(), this.siteId);
+      this.domUtils.showErrorModal(this.textUtils.buildMessage([...warnings, ...problems]));
     } catch (error) {
       this.domUtils.showErrorModalDefault(error, 'core.errorsync', true);
     }

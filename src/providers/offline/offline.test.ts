@@ -1,5 +1,5 @@
 import { Injectable, type Injector, inject } from '@angular/core';
-import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 
 import { isRefusal } from '@classes/errors';
 import { PracticeError, definePractice } from '@site/practice';
@@ -204,6 +204,9 @@ describe('offline work', () => {
     siteId = await sites.newSite(site.url, (await sites.getUserToken(site.url, 'mina', 'practice')).token);
   });
 
+  // What it still has mustn't come to the site during another test.
+  afterEach(() => void (services.get(CoreAppProvider).isOnline = () => false));
+
   test('that is refused holds up nothing else, and stays with its reason until its writer has changed it', async () => {
     isOnline = false;
     for (const text of ['First', 'Second!', 'Third']) {
@@ -305,6 +308,99 @@ describe('offline work', () => {
     expect(onSite()).toEqual(['One', 'Two', 'Three']);
   });
 
+  test('that is refused is told of once, whatever is stored of its board at the same moment', async () => {
+    const sync = services.get(CoreSyncProvider);
+    const told = await Promise.all([
+      sync.addWarning('Board', 1, 'First', siteId),
+      sync.setTime('Board', 1, siteId),
+      sync.addWarning('Board', 1, 'Second', siteId),
+      sync.takeWarnings(siteId),
+      sync.setTime('Board', 1, siteId),
+      sync.takeWarnings(siteId, 'Board', 1),
+      sync.addWarning('Board', 1, 'Third', siteId),
+    ]);
+    expect([...told, await sync.takeWarnings(siteId)].flat().filter(Boolean)).toEqual(['First', 'Second', 'Third']);
+    expect(await sync.getTime('Board', 1, siteId)).toBeGreaterThan(0);
+  });
+
+  describe('that alone does not get through to the site', () => {
+    const tries: string[] = [];
+
+    beforeEach(async () => {
+      tries.length = 0;
+      const { fetch } = globalThis;
+      vi.spyOn(globalThis, 'fetch').mockImplementation(async (url, request) => {
+        const [word] = /Forbidden\w*/.exec(String(request?.body)) ?? [];
+
+        return word ? (tries.push(word), new Response('<h1>Not here</h1>')) : fetch(url, request);
+      });
+      isOnline = false;
+      await offline.keep({ board: 1, text: 'Forbidden' });
+      await offline.keep({ board: 1, text: 'Next' });
+      await offline.keep({ board: 1, mark: 'plan', text: 'Plan' });
+      await offline.keep({ board: 2, text: 'Other' });
+      isOnline = true;
+    });
+    afterEach(() => {
+      vi.useRealTimers();
+      vi.restoreAllMocks();
+    });
+
+    test('holds up only what has to come after it, and can be changed', async () => {
+      const queue = services.get(CoreOfflineQueue);
+      await queue.sendAll();
+      expect(onSite()).toEqual(['Other']);
+      const [item] = await offline.getItems(1);
+      expect(item).toMatchObject({ isRefused: false, problem: { message: 'core.offline.blocked' } });
+      await expect(queue.sendNow(siteId)).rejects.toThrow(/Post.*core.offline.blocked/);
+      await services.get(BoardSync).sync(1);
+      expect(await services.get(BoardSync).getProblems(1)).toEqual([
+        expect.stringMatching(/Post.*core.offline.blocked/),
+      ]);
+
+      await offline.save({ board: 1, text: 'Allowed' }, { localId: item.localId });
+      await vi.waitFor(() => expect(onSite()).toEqual(['Other', 'Allowed', 'Next', 'Plan']));
+    });
+
+    test('holds up nothing where new pieces say nothing of one another', async () => {
+      Object.assign(services.get(BoardSync), { areIndependent: true });
+      await services.get(CoreOfflineQueue).sendAll();
+      expect(onSite()).toEqual(['Next', 'Plan', 'Other']);
+    });
+
+    test('is tried more and more rarely, whatever else the site takes, and when its user wants that', async () => {
+      vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+      const queue = services.get(CoreOfflineQueue);
+      const pass = async (seconds: number): Promise<number> => {
+        const before = tries.length;
+        for (let second = 0; second < seconds; second++) {
+          vi.advanceTimersByTime(1000);
+          services.get(CoreEventsProvider).trigger(CoreEventsProvider.SITE_HAS_TAKEN, {}, siteId);
+          services.get(CoreEventsProvider).trigger(CoreEventsProvider.SITE_ANSWERS_AGAIN, {}, siteId);
+          await new Promise((resolve) => setImmediate(resolve));
+          await Promise.allSettled(queue['running'].values());
+        }
+
+        return tries.length - before;
+      };
+      await queue.sendAll();
+      expect([await pass(6), await pass(60), await pass(600)]).toEqual([1, 2, 3]);
+      tries.length = 0;
+      await expect(queue.sendNow(siteId)).rejects.toThrow();
+      expect(tries).toHaveLength(1);
+    });
+  });
+
+  test('that has waited for its user to sign in again goes out at once then', async () => {
+    site.faults.set('test_add_post', { kind: 'error', errorcode: 'invalidtoken', message: 'Sign in', final: true });
+    await offline.save({ board: 1, text: 'Hello' });
+    site.faults.clear();
+    const sites = services.get(CoreSitesProvider);
+    await sites.logout();
+    await sites.newSite(site.url, (await sites.getUserToken(site.url, 'mina', 'practice')).token);
+    await vi.waitFor(() => expect(onSite()).toEqual(['Hello']));
+  });
+
   test('is tried again soon once the site has taken anything else', async () => {
     services.get(CoreOfflineQueue);
     const retries = services.get(CoreOfflineRetries);
@@ -327,10 +423,11 @@ describe('offline work', () => {
       await offline.save({ board, text: 'Hello' });
     }
     isOnline = true;
-    site.faults.set('test_add_post', { kind: 'drop' });
+    site.faults.set('*', { kind: 'drop' });
     site.calls.length = 0;
     await expect(services.get(CoreOfflineQueue).sendAll()).rejects.toThrow();
-    expect(site.calls).toEqual(['test_add_post']);
+    expect(site.calls.filter((name) => name === 'test_add_post')).toHaveLength(1);
+    expect(await offline.getItems(1), 'nothing is wrong with it').toMatchObject([{ problem: undefined }, {}, {}]);
 
     site.faults.clear();
     const changes: number[] = [];

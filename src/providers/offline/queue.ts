@@ -26,7 +26,7 @@ import {
 } from './item';
 import { CoreOfflineRetries } from './retries';
 import type { OfflinePlace, OfflineRows } from './rows';
-import { CoreOfflineSender, type Outcome, type Sent } from './sender';
+import { CoreOfflineSender, type Outcome, type Sent, holdsUpOthers } from './sender';
 import { CoreOfflineStore } from './store';
 import type { OfflineRow } from './table';
 import { CoreOfflineTaken } from './taken';
@@ -67,6 +67,8 @@ export class CoreOfflineQueue {
 
   private readonly held = new Map<string, number>();
   private readonly running = new Map<string, Promise<boolean>>();
+  /** The accounts whose users have to do something first, such as sign in again. */
+  private readonly waitForUser = new Set<string>();
 
   constructor() {
     // Work that an open page has kept from being sent is sent when the page closes.
@@ -75,6 +77,11 @@ export class CoreOfflineQueue {
       ({ component, id, siteId }) =>
         void this.sendUnattended(() => this.sendGroup(siteId, component, JSON.stringify(id))),
     );
+    this.events.on(CoreEventsProvider.LOGIN, ({ siteId }) => {
+      if (this.waitForUser.delete(siteId)) {
+        void this.sendUnattended(() => this.sendSite(siteId));
+      }
+    });
     this.events.on(CoreEventsProvider.SITE_ANSWERS_AGAIN, ({ siteId }) => {
       // If work is being sent already, the rest follows by itself.
       if (![...this.running.keys()].some((key) => key.startsWith(siteId))) {
@@ -145,6 +152,7 @@ export class CoreOfflineQueue {
     await rows.forgetProblem(-localId);
     const [row] = await rows.get({ id: -localId });
     if (row) {
+      this.retries.skipPauses(pauseKey(siteId, row));
       this.store.tellChange(row, siteId);
     }
 
@@ -196,12 +204,15 @@ export class CoreOfflineQueue {
   }
 
   /**
-   * Sends the waiting work with one sync id.
+   * Sends the waiting work with one sync id, also what hasn't got through lately.
    *
    * @returns Whether the site has got or refused anything. Rejects when the site can't be reached, and the rest stays.
    */
   send(siteId: string, component: string, syncId: number | string): Promise<boolean> {
-    return this.sendInOrder(siteId, component, JSON.stringify(syncId));
+    const syncid = JSON.stringify(syncId);
+    this.retries.skipPauses(pauseKey(siteId, { component, syncid, callid: '' }));
+
+    return this.sendInOrder(siteId, component, syncid);
   }
 
   /** Translation key of what the user is told when saved work has to wait. */
@@ -217,6 +228,7 @@ export class CoreOfflineQueue {
   /** Sends all waiting work except what is being edited, and tells the user what the site has refused. */
   async sendAll(siteId?: string): Promise<void> {
     const siteIds = siteId ? [siteId] : await this.sites.getSitesIds();
+    siteIds.forEach((id) => this.retries.skipPauses(`${id} `));
     const failed = (await Promise.allSettled(siteIds.map((id) => this.sendSite(id)))).find(
       (result) => result.status === 'rejected',
     );
@@ -230,13 +242,27 @@ export class CoreOfflineQueue {
   async sendNow(siteId: string): Promise<void> {
     await this.sendAll(siteId);
     const left = (await this.store.getAll(siteId)).filter(isWaiting);
-    const failed = left.find(({ problem }) => problem);
-    if (failed) {
-      throw new CoreError(`${(await this.store.describe(failed)).name}: ${failed.problem!.message}`);
+    const problems = await this.describeProblems(left);
+    if (problems.length) {
+      throw new CoreError(problems.join('\n\n'));
     }
     if (left.length) {
       throw new CoreError(this.translate.instant('core.errorsyncblocked'));
     }
+  }
+
+  /** Names the work that still waits because something is wrong with it, and says what that is. */
+  async describeProblems(items: CoreOfflineItem[]): Promise<string[]> {
+    const problems: string[] = [];
+    for (const item of items.filter(isWaiting)) {
+      const name = item.problem && (await this.store.describe(item)).name;
+      if (name) {
+        // The name may run in the other direction.
+        problems.push(`\u2068${name}\u2069: ${item.problem!.message}`);
+      }
+    }
+
+    return problems;
   }
 
   /** Tells the user what the site has refused in the background, and offers to show it. */
@@ -369,7 +395,9 @@ export class CoreOfflineQueue {
     if (!running) {
       running = this.sendEach(siteId, component, syncid)
         .catch((error) => {
-          if (this.app.isOnline() && !needsUser(error)) {
+          if (needsUser(error)) {
+            this.waitForUser.add(siteId);
+          } else if (this.app.isOnline()) {
             this.planNextTry(siteId, true);
           }
           throw error;
@@ -398,13 +426,21 @@ export class CoreOfflineQueue {
         const next = row;
         tried.add(next.callid);
         const record = next.key === null ? undefined : feature.recordOf?.(parse(next.work));
-        const result = stuckRecords.has(record)
-          ? 'skipped'
-          : await this.files.whileUsed(next.files, () => this.sender.send(next, rows, siteId, feature));
+        const pause = pauseKey(siteId, next);
+        const isPausing = this.retries.isPlanned(pause);
+        const result =
+          isPausing || stuckRecords.has(record)
+            ? 'skipped'
+            : await this.files.whileUsed(next.files, () => this.sender.send(next, rows, siteId, feature));
         results.add(result);
-        if (result === 'failedAndStops') {
+        if (result === 'blocked') {
+          const sendAgain = () => this.sendUnattended(() => this.sendGroup(siteId, component, syncid));
+          this.retries.plan(pause, sendAgain, true);
+        }
+        const hasFailed = isPausing || result === 'blocked' || result === 'failed';
+        if (hasFailed && holdsUpOthers(next, await this.store.now(siteId))) {
           // Work with a key doesn't depend on what was done before it, except with the same record.
-          if (next.key === null) {
+          if (next.key === null && !feature.areIndependent) {
             break;
           }
           if (record !== undefined) {
@@ -425,7 +461,7 @@ export class CoreOfflineQueue {
     await this.store.tidyFiles(siteId);
     // When the site takes work again, the rest should be sent soon.
     const wasPlanned = results.has('sent') && this.retries.end(siteId);
-    const hasFailed = results.has('failedAndStops') || results.has('failedAlone');
+    const hasFailed = results.has('failed') || results.has('failedAlone');
     if (wasPlanned || hasFailed) {
       this.planNextTry(siteId, hasFailed);
     }
@@ -460,4 +496,9 @@ export class CoreOfflineQueue {
 
 function runKey(siteId: string, component: string, syncid: string): string {
   return [siteId, component, syncid].join(' ');
+}
+
+/** The plan of a single piece of work, or what those of a group begin with. */
+function pauseKey(siteId: string, { component, syncid, callid }: Pick<OfflineRow, 'component' | 'syncid' | 'callid'>) {
+  return `${runKey(siteId, component, syncid)} ${callid}`;
 }

@@ -3,7 +3,11 @@ import { Injectable, NgZone, inject } from '@angular/core';
 /** In seconds. Most connections come back soon. */
 const PAUSES = [5, 15, 30, 60, 120, 300];
 
-/** When a site is tried by itself that doesn't have everything: soon at first, then more rarely. */
+/**
+ * When sending is tried again by itself: soon at first, then more rarely. A site has a plan for everything that waits,
+ * and a piece of work that doesn't get through to a site has one of its own. The id of such a plan begins with the id of
+ * the site.
+ */
 @Injectable({ providedIn: 'root' })
 export class CoreOfflineRetries {
   private readonly zone = inject(NgZone);
@@ -13,9 +17,9 @@ export class CoreOfflineRetries {
   >();
 
   /** @param hasFailed The next pause will be longer. */
-  plan(siteId: string, send: () => Promise<unknown>, hasFailed: boolean): void {
-    const plan = this.plans.get(siteId) ?? { failures: 0 };
-    this.plans.set(siteId, plan);
+  plan(id: string, send: () => Promise<unknown>, hasFailed: boolean): void {
+    const plan = this.plans.get(id) ?? { failures: 0 };
+    this.plans.set(id, plan);
     if (plan.timer === undefined) {
       const pause = (plan.pause = PAUSES[Math.min(plan.failures, PAUSES.length - 1)] * 1000);
       plan.failures += Number(hasFailed);
@@ -27,6 +31,20 @@ export class CoreOfflineRetries {
       plan.go = go;
       // Screens have nothing to refresh when a timer goes off.
       this.zone.runOutsideAngular(() => (plan.timer = setTimeout(go, pause)));
+    }
+  }
+
+  isPlanned(id: string): boolean {
+    return this.plans.get(id)?.timer !== undefined;
+  }
+
+  /** Ends the pauses of all plans whose ids begin so. The next ones will be longer all the same. */
+  skipPauses(start: string): void {
+    for (const [id, plan] of this.plans) {
+      if (id.startsWith(start)) {
+        clearTimeout(plan.timer);
+        plan.timer = undefined;
+      }
     }
   }
 

@@ -1,7 +1,7 @@
 import { Injectable, Injector, inject, runInInjectionContext } from '@angular/core';
 
 import type { CoreAttachment } from '@classes/attachment';
-import { CoreWSError, canSendLater, isRefusal } from '@classes/errors';
+import { CoreNetworkError, CoreWSError, canSendLater, isRefusal } from '@classes/errors';
 import type { CoreSite } from '@classes/site';
 import { mergeVersions } from '@classes/versions';
 
@@ -11,29 +11,30 @@ import { CoreSyncProvider } from '../sync';
 import { CoreTranslateProvider } from '../translate';
 import { CoreDomUtilsProvider } from '../utils/dom';
 import { OfflineAttempt, type OfflineDelivery } from './attempt';
-import { type CoreOfflineBase, type CoreOfflineItem, parse, toItem } from './item';
+import { type CoreOfflineBase, type CoreOfflineItem, type CoreOfflineProblem, parse, toItem } from './item';
 import type { OfflineRows } from './rows';
 import { CoreOfflineStore } from './store';
 import type { CoreSyncBaseProvider } from './sync-base';
 import type { OfflineRow } from './table';
 import { CoreOfflineTaken } from './taken';
 
-/**
- * The result of trying to send one piece of work. The two that begin with "failed" are errors of the site that nobody
- * has foreseen: the work is tried again later.
- */
+/** The result of trying to send one piece of work. */
 export type Sent =
   | 'sent'
   | 'refused'
-  /** The following work has to wait, too. */
-  | 'failedAndStops'
-  /** The following work needn't wait: this has failed for so long, or the fault lies in this work alone. */
+  /** The site can be reached, but doesn't get this: a firewall, a limit or a fault of the site stops the call. */
+  | 'blocked'
+  /** An error of the site that nobody has foreseen. */
+  | 'failed'
+  /** The fault lies in this work alone. */
   | 'failedAlone'
   /** Only a newer version of the application can send it, or the user has just changed it. */
   | 'skipped';
 
-/** How long such errors may hold up the following work, in milliseconds. */
+/** How long a piece that fails may hold up the following work, in milliseconds. */
 const LONGEST_DELAY = 86400000;
+/** How long a site has for the answer that shows that it can be reached, in milliseconds. */
+const PROBE_PATIENCE = 10000;
 
 /** The result for somebody who waits for it: an answer or an error, or neither while the work has to wait. */
 export interface Outcome {
@@ -85,9 +86,19 @@ export class CoreOfflineSender {
       await rows.keepConverted(row, item, feature.format.version);
     }
     const site = await this.sites.getSite(siteId);
-    const base = await this.settleFormer(row, rows, site, item);
+    const delivery = { row, item, rows, site, siteId, feature };
+    try {
+      delivery.item = { ...item, base: await this.settleFormer(row, rows, site, item) };
+    } catch (error) {
+      if (isRefusal(error)) {
+        // It says nothing of the work itself.
+        throw error;
+      }
 
-    return this.deliver({ row, item: { ...item, base }, rows, site, siteId, feature });
+      return this.keepFailure(delivery, error);
+    }
+
+    return this.deliver(delivery);
   }
 
   private async deliver(delivery: OfflineDelivery): Promise<Sent> {
@@ -167,11 +178,14 @@ export class CoreOfflineSender {
    * waits, too.
    */
   private async keepFailure({ row, rows, site, siteId, item }: OfflineDelivery, error: unknown): Promise<Sent> {
-    if (canSendLater(error)) {
+    const isBlocked = error instanceof CoreNetworkError && (await this.canReach(site));
+    if (canSendLater(error) && !isBlocked) {
       throw error;
     }
     this.logger.debug(`The site did not take work of "${row.component}"`, error);
-    const message = this.domUtils.getErrorMessage(error) || this.translate.instant('core.whoops');
+    const message = isBlocked
+      ? this.translate.instant('core.offline.blocked')
+      : this.domUtils.getErrorMessage(error) || this.translate.instant('core.whoops');
     const isRefused = isRefusal(error);
     if (isRefused && row.removed) {
       await rows.delete(row.callid);
@@ -189,7 +203,7 @@ export class CoreOfflineSender {
       const since = item.problem?.since ?? now;
       await rows.keepProblem(row.callid, { message, name, text, link, fields, theirs, since }, isRefused);
       if (!isRefused) {
-        return error instanceof CoreWSError && now - since < LONGEST_DELAY ? 'failedAndStops' : 'failedAlone';
+        return isBlocked ? 'blocked' : error instanceof CoreWSError ? 'failed' : 'failedAlone';
       }
     }
     const isKnown = this.tellOutcome(row, { error });
@@ -198,6 +212,14 @@ export class CoreOfflineSender {
     }
 
     return 'refused';
+  }
+
+  /** Asks for something small that each site answers. Whatever else answers in its place, such as a login page, fails. */
+  private async canReach(site: CoreSite): Promise<boolean> {
+    return site.getPublicConfig(PROBE_PATIENCE).then(
+      () => true,
+      () => false,
+    );
   }
 
   /** Tells the user that withdrawn work is still on the site. */
@@ -226,6 +248,17 @@ export class CoreOfflineSender {
 
     return !!resolve;
   }
+}
+
+/**
+ * Whether the work after a piece that can't be sent has to wait, too.
+ *
+ * @param now At the site, in milliseconds.
+ */
+export function holdsUpOthers({ problem }: OfflineRow, now: number): boolean {
+  const { since = now }: Partial<CoreOfflineProblem> = parse(problem) ?? {};
+
+  return now - since < LONGEST_DELAY;
 }
 
 /** Gives the site's newest answer to an item. The answer to a change may hold only what has changed. */

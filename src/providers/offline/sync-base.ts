@@ -66,6 +66,12 @@ export abstract class CoreSyncBaseProvider<Work extends object, Id extends numbe
   recordOf?(work: Work): number | string | undefined;
 
   /**
+   * Whether new pieces of work, which have no key, say nothing of one another, such as posts in a forum. Then one that
+   * can't be sent doesn't hold up the next.
+   */
+  readonly areIndependent: boolean = false;
+
+  /**
    * Turns parameters of the call into work. It is needed where they have other names or another form, so that what
    * somebody else has written is shown at the right field.
    */
@@ -93,6 +99,11 @@ export abstract class CoreSyncBaseProvider<Work extends object, Id extends numbe
     await this.syncProvider.setTime(component, id, siteId);
 
     return { updated, warnings: await this.syncProvider.takeWarnings(siteId, component, id) };
+  }
+
+  /** Says what keeps an item's work from being sent, for a user who has asked for that. */
+  async getProblems(id?: Id, siteId = this.sites.getCurrentSiteId()): Promise<string[]> {
+    return this.queue.describeProblems(await this.offline.getItems(id, siteId));
   }
 
   get component(): string {

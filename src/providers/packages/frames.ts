@@ -13,7 +13,8 @@ import {
 
 import { CoreConfigProvider } from '../config';
 import { CoreLoggerProvider } from '../logger';
-import { CorePackageOrigins, type PackageRun, aborted } from './origins';
+import { CoreTranslateProvider } from '../translate';
+import { CorePackageOrigins, type OriginChoice, type PackageRun, aborted } from './origins';
 import { type CorePackageApi, CorePackagesProvider, PACKAGE_LAUNCHES } from './packages';
 import { CorePackageResults, type StoredLaunch } from './results';
 import { CorePackageSources, type PackageSource, type PackageSourceOptions, applicationAddress } from './sources';
@@ -53,12 +54,15 @@ interface View extends Page, PackageRun {
   origin: string;
   /** Before that the frame may not even be a part of the screen yet. */
   isThere: boolean;
+  /** It has left an order unanswered. */
+  isSilent?: boolean;
 }
 
 /** Not the way to the top, and no windows: the application opens links itself. The origin is another, so it may be kept. */
 const FLAGS = 'allow-scripts allow-same-origin allow-forms allow-modals allow-downloads';
 /** Some browsers are about to end pages without a word. Learning packages say the most important thing in `unload`. */
 const ALLOWED = 'autoplay; fullscreen; encrypted-media; unload';
+/** Browsers forget a tap by then. */
 const LINK_PAUSE_MS = 5000;
 /** How long to wait for a package to carry out an order, in milliseconds. */
 const ORDER_PATIENCE_MS = 5000;
@@ -80,6 +84,7 @@ export class CorePackageFrames {
   private readonly packages = inject(CorePackagesProvider);
   private readonly results = inject(CorePackageResults);
   private readonly sources = inject(CorePackageSources);
+  private readonly translate = inject(CoreTranslateProvider);
   private readonly zone = inject(NgZone);
   private readonly views = new Map<HTMLIFrameElement, View>();
 
@@ -112,7 +117,7 @@ export class CorePackageFrames {
       return;
     }
     frame.setAttribute('allow', ALLOWED);
-    this.open({ ...source, frame, address, options }, isDevice() || navigator.onLine);
+    this.open({ ...source, frame, address, options }, isDevice() || navigator.onLine ? 'any' : 'known');
   }
 
   has(frame: HTMLIFrameElement): boolean {
@@ -153,6 +158,8 @@ export class CorePackageFrames {
 
   /** Stores the results that are left of packages that have ended, however they ended. */
   async collectResults(): Promise<void> {
+    // A tab that has lost the databases must not keep the one that has them from this.
+    await this.getLaunches();
     // Another window may be at it: whoever waits wants to know that all of them are there.
     await navigator.locks.request('package-results', async () => {
       for (const [id, launch] of Object.entries(await this.getLaunches())) {
@@ -162,6 +169,17 @@ export class CorePackageFrames {
       }
     });
     await this.results.deliver();
+  }
+
+  /** Those of packages that another tab is about to end, since it has lost the databases to this one, come later. */
+  async collectFromAll(): Promise<void> {
+    await this.collectResults();
+    const others = Object.keys(await this.getLaunches()).filter((id) => !this.isShown(id));
+    if (others.length) {
+      void Promise.all(others.map((id) => this.origins.ended(id)))
+        .then(() => this.collectResults())
+        .catch((error) => this.logger.error('Results of another tab wait for later', error));
+    }
   }
 
   /** Has the browser keep the files of the origin that the account's packages share. */
@@ -180,20 +198,19 @@ export class CorePackageFrames {
     });
   }
 
-  /** @param canBeNew Whether there may be a connection, which a new origin needs. */
-  private open(page: Page, canBeNew: boolean): void {
+  private open(page: Page, choice: OriginChoice): void {
     const id = `${Date.now()}-${crypto.randomUUID()}`;
     const view: View = { ...page, id, origin: '', isThere: false, end: new AbortController() };
     this.views.set(view.frame, view);
-    this.begin(view, canBeNew).catch((error) => this.fail(view, String(error)));
+    this.begin(view, choice).catch((error) => this.fail(view, String(error)));
   }
 
-  private async begin(view: View, canBeNew: boolean): Promise<void> {
+  private async begin(view: View, choice: OriginChoice): Promise<void> {
     const shared = await this.origins.sharedOf(view.siteId);
-    let origin = await this.origins.takeOrigin(view, canBeNew);
+    let origin = await this.origins.takeOrigin(view, choice);
     if (!origin && !view.options.isInText) {
       this.stopOthers(view, shared);
-      origin = await this.origins.takeOrigin(view, canBeNew);
+      origin = await this.origins.takeOrigin(view, choice);
     }
     if (view.end.signal.aborted) {
       return;
@@ -208,10 +225,10 @@ export class CorePackageFrames {
     }
     view.origin = origin;
     this.listenToFrame(view, () => {
-      if (canBeNew && !shared.includes(origin)) {
-        // What calls itself a connection may lead nowhere.
+      if (!shared.includes(origin)) {
+        // What calls itself a connection may lead nowhere, and the browser may have thrown away what it knew.
         this.close(view.frame);
-        this.open(view, false);
+        this.open(view, choice === 'any' ? 'known' : 'shared');
       } else {
         this.fail(view, 'The frame is silent');
       }
@@ -286,10 +303,15 @@ export class CorePackageFrames {
         case 'link':
           // A package can't open anything by itself, and one tap opens one page.
           if (/^(https?|mailto|tel):/i.test(event.url) && isTapped !== false && performance.now() > nextLink) {
-            nextLink = Infinity;
+            // Without the browser's word nobody knows whether the next one comes from the same tap.
+            nextLink = isTapped ? performance.now() + LINK_PAUSE_MS : Infinity;
             void this.zone
               .run(() => view.options.openLink(this.ownAddress(view, event.url), !!isTapped))
-              .finally(() => (nextLink = performance.now() + LINK_PAUSE_MS));
+              .finally(() => {
+                if (!isTapped) {
+                  nextLink = performance.now() + LINK_PAUSE_MS;
+                }
+              });
           }
           break;
         case 'failed':
@@ -326,15 +348,15 @@ export class CorePackageFrames {
   private async launch(view: View, started: Promise<void>): Promise<void> {
     const { id, siteId, origin, end, options } = view;
     const { api } = options;
-    const launch = api && { siteId, name: api.name, context: api.context, origin };
-    if (launch) {
-      // It has to be known before the package runs, or nobody would ask for its results after a crash.
-      await this.changeLaunches((launches) => (launches[id] = launch));
-    }
     await this.origins.enter(origin, view, async (wipe) => {
       // What others have left in their journals must be safe from this one.
       await this.collectResults();
       const object = api && { name: api.name, values: await api.getValues() };
+      const launch = api && { siteId, name: api.name, context: api.context, origin };
+      if (launch) {
+        // It has to be known before the package runs, or nobody would ask for its results after a crash.
+        await this.changeLaunches((launches) => (launches[id] = launch));
+      }
       if (end.signal.aborted) {
         return false;
       }
@@ -385,7 +407,10 @@ export class CorePackageFrames {
 
           return;
         }
-        await this.results.store(`${id}/${next.n}`, launch, next.result);
+        // Another tab that has got the databases meanwhile may have taken everything.
+        if (id in (await this.getLaunches())) {
+          await this.results.store(`${id}/${next.n}`, launch, next.result);
+        }
         if (this.isShown(id)) {
           // What the package says faster than its feature takes it is replaced on the other side meanwhile.
           await this.results.deliver();
@@ -454,6 +479,7 @@ export class CorePackageFrames {
     return {
       launch,
       application: applicationAddress(),
+      closeLabel: this.translate.instant('core.close'),
       // Another port shares the cookies of the host: they may be those of other programs there.
       ownsCookies: new URL(origin).hostname !== location.hostname,
       hasFiles: isDevice(),
@@ -468,11 +494,17 @@ export class CorePackageFrames {
     const { port1, port2 } = new MessageChannel();
     post(frame, view.origin, order, [port2]);
 
-    return Promise.race([
-      new Promise((resolve) => (port1.onmessage = ({ data }) => resolve(data))),
-      aborted(view.end.signal),
-      new Promise<void>((resolve) => setTimeout(resolve, ORDER_PATIENCE_MS)),
-    ]);
+    return new Promise((resolve) => {
+      const finish = (isSilent: boolean, answer?: unknown): void => {
+        clearTimeout(patience);
+        view.isSilent = isSilent;
+        resolve(answer);
+      };
+      // Orders are obeyed in turn: while one is left, the next one would wait for the same.
+      const patience = setTimeout(finish, view.isSilent ? 0 : ORDER_PATIENCE_MS, true);
+      port1.onmessage = ({ data }) => finish(false, data);
+      void aborted(view.end.signal).then(() => finish(false));
+    });
   }
 
   private async getLaunches(): Promise<Record<string, StoredLaunch>> {

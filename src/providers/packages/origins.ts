@@ -19,6 +19,16 @@ export interface PackageRun extends PackageAuthor {
   end: AbortController;
 }
 
+/** Any needs a connection. Without one it can only be one that this device has seen, or the account's shared one. */
+export type OriginChoice = 'any' | 'known' | 'shared';
+
+interface Running {
+  origin: string;
+  /** Of the author. */
+  name: string;
+  id: string;
+}
+
 /** The names of running packages, which end with their window. */
 const RUN = 'package-run';
 /** A part of a host's name has at most 63 signs. */
@@ -47,10 +57,9 @@ export class CorePackageOrigins {
   /**
    * The origin is the author's until the package ends.
    *
-   * @param canBeNew Whether it may be one that this device has never seen, which needs a connection.
    * @returns Nothing when others have all that there are.
    */
-  async takeOrigin(run: PackageRun, canBeNew: boolean): Promise<string | undefined> {
+  async takeOrigin(run: PackageRun, choice: OriginChoice): Promise<string | undefined> {
     const name = await nameOf(run);
     const shared = await this.sharedOf(run.siteId);
 
@@ -58,11 +67,11 @@ export class CorePackageOrigins {
       const own = this.own?.replace('*', name);
       const others = (await this.getRunning()).filter((other) => other.name !== name);
       const origin =
-        own && (canBeNew || (await this.getUses())[own])
+        own && (choice === 'any' || (choice === 'known' && (await this.getUses())[own]))
           ? own
           : shared.find((candidate) => !others.some((other) => other.origin === candidate));
       if (origin && !run.end.signal.aborted) {
-        await hold([RUN, origin, name, run.id].join(' '), run.end.signal);
+        await hold(lockOf({ origin, name, id: run.id }), run.end.signal);
       }
 
       return origin;
@@ -71,6 +80,14 @@ export class CorePackageOrigins {
 
   async isRunning(id: string): Promise<boolean> {
     return (await this.getRunning()).some((run) => run.id === id);
+  }
+
+  /** Resolves when the package doesn't run any more, in whichever window it does. */
+  async ended(id: string): Promise<void> {
+    const run = (await this.getRunning()).find((candidate) => candidate.id === id);
+    if (run) {
+      await navigator.locks.request(lockOf(run), () => undefined);
+    }
   }
 
   /** @param act Gets to know whether others have left something there, and tells whether that is gone. */
@@ -116,7 +133,7 @@ export class CorePackageOrigins {
     }
   }
 
-  private async getRunning(): Promise<{ origin: string; name: string; id: string }[]> {
+  private async getRunning(): Promise<Running[]> {
     const { held = [] } = await navigator.locks.query();
 
     return held
@@ -140,6 +157,10 @@ export class CorePackageOrigins {
       await this.config.set(PACKAGE_ORIGINS, JSON.stringify(uses));
     });
   }
+}
+
+function lockOf({ origin, name, id }: Running): string {
+  return [RUN, origin, name, id].join(' ');
 }
 
 async function nameOf({ siteId, author }: PackageAuthor): Promise<string> {

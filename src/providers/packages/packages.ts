@@ -1,11 +1,17 @@
 import { Injectable, Injector, inject } from '@angular/core';
+import { filter, first, skip, startWith } from 'rxjs';
 
+import { CoreSite } from '@classes/site';
 import { CoreConfigConstants } from '@configconstants';
+import { WebDatabases } from '@platform/database/web-databases';
 import { isDevice } from '@platform/environment';
 
+import { CoreAppProvider } from '../app';
 import { CoreConfigProvider } from '../config';
 import { CoreEventsProvider } from '../events';
+import { CoreFileProvider } from '../file';
 import { CoreLoggerProvider } from '../logger';
+import { CoreSitesProvider } from '../sites';
 import type { CorePackageFrames } from './frames';
 
 /** What a learning package finds as `API`, and who takes what it says there. */
@@ -14,7 +20,7 @@ export interface CorePackageApi {
   name: string;
   /** What the object knows from the start. It is asked for once everything that was said before has been taken. */
   getValues(): Promise<unknown>;
-  /** Comes with each result to the service that the feature names in `packageResults`. */
+  /** Comes with each result to the service that the feature names in `packageResults`. `getValues` may still change it. */
   context: unknown;
 }
 
@@ -51,10 +57,14 @@ export class CorePackagesProvider {
    */
   readonly runsStored = this.origins.some((origin) => origin.includes('*'));
 
+  private readonly app = inject(CoreAppProvider);
   private readonly config = inject(CoreConfigProvider);
+  private readonly databases = inject(WebDatabases);
   private readonly events = inject(CoreEventsProvider);
+  private readonly file = inject(CoreFileProvider);
   private readonly injector = inject(Injector);
   private readonly logger = inject(CoreLoggerProvider).getInstance('CorePackagesProvider');
+  private readonly sites = inject(CoreSitesProvider);
 
   /** Resolves once the packages of an account can begin without a connection, by account. */
   private readonly prepared = new Map<string, Promise<void>>();
@@ -90,14 +100,40 @@ export class CorePackagesProvider {
     }
     this.events.on(CoreEventsProvider.SITE_DELETED, () => void this.wipeDeleted());
     this.events.on(CoreEventsProvider.PACKAGE_STATUS_CHANGED, ({ siteId }) => this.prepareOffline(siteId));
+    // Another tab may have had them, and packages in it.
+    this.databases.state
+      .pipe(
+        skip(1),
+        filter((state) => state === 'ready'),
+      )
+      .subscribe(() => void this.collectResults());
+    await this.collectResults();
+    await this.wipeDeleted();
+    if (!isDevice() && this.runsStored) {
+      // The browser may have thrown away what the packages need, or the host has given them another origin.
+      this.app.onlineChanges
+        .pipe(startWith(this.app.isOnline()), first(Boolean))
+        .subscribe(() => void this.prepareStored().catch(() => undefined));
+    }
+  }
+
+  private async prepareStored(): Promise<void> {
+    for (const siteId of await this.sites.getSitesIds()) {
+      const folders = ['packages', 'h5p'].map((name) => this.file.getDir(`${CoreSite.folderPath(siteId)}/${name}`));
+      if (await Promise.any(folders).catch(() => undefined)) {
+        await (await this.getFrames()).prepareOffline(siteId);
+      }
+    }
+  }
+
+  private async collectResults(): Promise<void> {
     try {
       if ((await this.config.get(PACKAGE_LAUNCHES, '{}')) !== '{}') {
-        await (await this.getFrames()).collectResults();
+        await (await this.getFrames()).collectFromAll();
       }
     } catch (error) {
       this.logger.error('Results of packages wait for the next one', error);
     }
-    await this.wipeDeleted();
   }
 
   /** Deletes what the packages of deleted accounts have stored. Without a connection that happens at the next start. */

@@ -7,7 +7,7 @@ import { createServices } from '../../testing/services';
 import { CorePackageSources } from './sources';
 
 const SITE = 'https://learn.example.org/pluginfile/assign/';
-const site = { getId: () => '1', getToken: () => 'teacher', containsUrl: () => true } as unknown as CoreSite;
+const site = { getId: () => '1', containsUrl: () => true, fetch: (url: string) => fetch(url) } as unknown as CoreSite;
 
 afterEach(() => vi.unstubAllGlobals());
 

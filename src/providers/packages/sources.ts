@@ -80,9 +80,7 @@ export class CorePackageSources {
     const load = async (url: string): Promise<Response> => {
       const source = await this.media.getSource(url, { ...owner, siteId: site.getId() });
 
-      return source.startsWith(storageAddress())
-        ? fetch(source)
-        : fetch(url, { headers: { Authorization: `Bearer ${site.getToken()}` } });
+      return source.startsWith(storageAddress()) ? fetch(source) : site.fetch(url);
     };
 
     return sourceBeside(plainAddress(address), site.getId(), load, { author, folder });

@@ -23,6 +23,7 @@ describe('an error', () => {
   it.each([
     ['a ready text, also one that looks like a key', 'core.error', 'core.error'],
     ['an error of the site', new CoreWSError('nopermissions', 'You may not do this.'), 'You may not do this.'],
+    ['one with a code of any name', new CoreWSError('constructor', 'No.'), 'No.'],
     ['a record with a message', { message: 'No.' }, 'No.'],
     ['a fault of the application', new TypeError('x is undefined'), 'core.whoops'],
     [

@@ -7,11 +7,11 @@ import { CoreTranslateProvider } from '../translate';
 import { toPlainText } from './html';
 
 /** Errors of the platform whose own words help nobody. */
-const TEXT_KEYS: Record<string, string> = {
-  diskfull: 'core.errordiskfull',
-  databaseerror: 'core.errordatabase',
-  scriptunreachable: 'core.networkerrormsg',
-};
+const TEXT_KEYS = new Map([
+  ['diskfull', 'core.errordiskfull'],
+  ['databaseerror', 'core.errordatabase'],
+  ['scriptunreachable', 'core.networkerrormsg'],
+]);
 
 /** Their messages speak to developers. */
 const PROGRAMMING_ERRORS = [TypeError, ReferenceError, RangeError, SyntaxError, FileSystemError];
@@ -41,7 +41,7 @@ export class CoreErrorTexts {
       name === 'QuotaExceededError' ||
       code === CoreFileErrorCode.QuotaExceeded ||
       /\bdisk is full\b/.test(String(message));
-    const key = TEXT_KEYS[isFull ? 'diskfull' : (errorcode ?? '')];
+    const key = TEXT_KEYS.get(isFull ? 'diskfull' : (errorcode ?? ''));
     if (key) {
       return this.translate.instant(key);
     }

@@ -7,7 +7,7 @@ const BREAKS = new Set(
     'pre section table td th tr ul'
   ).split(' '),
 );
-const NAMED: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'", nbsp: '\u00a0' };
+const NAMED = new Map(Object.entries({ amp: '&', lt: '<', gt: '>', quot: '"', apos: "'", nbsp: '\u00a0' }));
 const ADDRESS = /\b(?:https?:\/\/|www\.)[^\s<>"']+/gi;
 const BEHIND_ADDRESS = /(?:[.,;:!?)\]*]|&(?:gt|lt|quot|nbsp|#39);?)$/i;
 /** What only markup has: an end tag, or an element that needs none. "a<b and c>d" is a sentence. */
@@ -152,7 +152,7 @@ export function escapeMarkup(text: string): string {
 /** Turns character references into their characters. */
 export function decodeEntities(text: string): string {
   return text.replace(/&(?:#(\d+|x[\da-f]+);?|([a-z][a-z\d]*);)/gi, (reference, number?: string, name = '') =>
-    number ? fromCode(Number(/^x/i.test(number) ? `0${number}` : number)) : (NAMED[name] ?? lookUp(reference)),
+    number ? fromCode(Number(/^x/i.test(number) ? `0${number}` : number)) : (NAMED.get(name) ?? lookUp(reference)),
   );
 }
 

@@ -1,6 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 
 import type { CoreSite } from '@classes/site';
+import { decodePath } from '@platform/files/addresses';
 import { storageAddress } from '@platform/files/entries';
 
 import { CoreAppProvider } from '../app';
@@ -210,7 +211,7 @@ export class CoreIframeUtilsProvider {
 
   /** A page on the site, which the frame itself has no key for. */
   private async showWithoutScripts(frame: HTMLIFrameElement, source: string, site: CoreSite): Promise<string> {
-    const page = await (await fetch(source, authorise(source, site))).text();
+    const page = await (await site.fetch(source)).text();
     frame.setAttribute('sandbox', STORED);
     changePage(frame, 'srcdoc', page);
 
@@ -232,7 +233,7 @@ export class CoreIframeUtilsProvider {
    */
   private async showDocument(frame: HTMLIFrameElement, address: string, site: CoreSite): Promise<void> {
     this.waiting.set(frame, address);
-    const answer = await fetch(address, authorise(address, site)).catch(() => undefined);
+    const answer = await site.fetch(address).catch(() => undefined);
     const content = answer?.ok ? await answer.blob() : undefined;
     if (this.waiting.get(frame) !== address) {
       return;
@@ -283,12 +284,11 @@ export class CoreIframeUtilsProvider {
         const openLink = async (url: string, isTapped: boolean): Promise<void> => {
           try {
             if (!isTapped) {
-              const { protocol, host, pathname } = new URL(url);
               await untilNobodyTypes();
               if (!frame.isConnected) {
                 return;
               }
-              const question = this.translate.instant('core.pageopens', { $a: host || protocol + pathname });
+              const question = this.translate.instant('core.pageopens', { $a: placeOf(url) });
               await this.dom.showConfirm(question, undefined, undefined, undefined, true);
             }
             await this.opener.open(url, { capture: true, nav, autoLogin: 'no' });
@@ -379,8 +379,11 @@ function createLink(address: string, title: string): HTMLAnchorElement {
   return link;
 }
 
-function authorise(address: string, site: CoreSite): RequestInit {
-  return site.containsUrl(address) ? { headers: { Authorization: `Bearer ${site.getToken()}` } } : {};
+/** Where a link leads, in the user's eyes: a stored file lies nowhere that they know. */
+function placeOf(url: string): string {
+  const { protocol, host, pathname } = new URL(url);
+
+  return url.startsWith(storageAddress()) ? decodePath(pathname.split('/').pop()!) : host || protocol + pathname;
 }
 
 function pathOf(url: string): string {

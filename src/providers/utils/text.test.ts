@@ -115,9 +115,9 @@ describe('markup', () => {
     );
   });
 
-  it('reads numeric references in every spelling', () => {
-    expect(decodeEntities('java&#115;cript&#x3A;&#58 &amp;amp; &#0; &unknown;')).toBe(
-      'javascript:: &amp; \ufffd &unknown;',
+  it('reads numeric references in every spelling, and leaves unknown names as they are', () => {
+    expect(decodeEntities('java&#115;cript&#x3A;&#58 &amp;amp; &#0; &unknown; &constructor;')).toBe(
+      'javascript:: &amp; \ufffd &unknown; &constructor;',
     );
   });
 

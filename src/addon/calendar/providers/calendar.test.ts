@@ -274,10 +274,10 @@ test('an event that the site refuses stays in the calendar, marked, until its fo
   const refused = form('Too much', '2031-01-01 10:00', { repeat: true, repeats: 1000 });
   await expect(saveEvent(services, undefined, refused)).rejects.toMatchObject({ errorcode: 'invalidrepeats' });
   const read = async () => (await calendar.getEvents(at('2031-01-01'), at('2031-01-08'))).events;
-  const [event, ...others] = await read();
-  expect([event, ...others]).toMatchObject([{ name: 'Too much', offline: true, refused: true }]);
+  const events = await read();
+  expect(events).toMatchObject([{ name: 'Too much', offline: true, refused: true }]);
 
-  await saveEvent(services, event.id, form('Enough', '2031-01-01 10:00'));
+  await saveEvent(services, events[0].id, form('Enough', '2031-01-01 10:00'));
   expect((await read()).map(({ name, offline }) => [name, !!offline])).toEqual([['Enough', false]]);
 });
 

@@ -53,6 +53,9 @@ export class AddonCalendarSyncProvider extends CoreSyncBaseProvider<AddonCalenda
       if (result.updated) {
         this.events.trigger(AddonCalendarSyncProvider.MANUAL_SYNCED, { ...result, ...source }, siteId);
       }
+      if (showErrors) {
+        (await this.getProblems(undefined, siteId)).forEach((problem) => this.domUtils.showErrorModal(problem));
+      }
     } catch (error) {
       if (showErrors) {
         this.domUtils.showErrorModalDefault(error, 'core.errorsync', true);

@@ -9,6 +9,7 @@ import { AddonFilesOfflineProvider, type AddonFilesUpload } from './offline';
 /** Sends private files. */
 @Injectable({ providedIn: 'root' })
 export class AddonFilesSyncProvider extends CoreSyncBaseProvider<AddonFilesUpload, string> {
+  override readonly areIndependent = true;
   protected readonly offline = inject(AddonFilesOfflineProvider);
   private readonly files = inject(AddonFilesProvider);
 

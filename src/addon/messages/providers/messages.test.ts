@@ -135,7 +135,7 @@ test('what has just been written shows when a conversation is opened again, and 
 test('a message that waits goes as soon as the site answers anything', async () => {
   const place = { userid: idOf('omar') };
   const before = await textsFor('omar', 'mina');
-  site.faults.set('core_message_send_message', { kind: 'drop' });
+  site.faults.set('*', { kind: 'drop' });
   await send(place, 'On the train');
   site.faults.clear();
   await messages.getMessages(place, 0, siteId, { getFromCache: 0 });

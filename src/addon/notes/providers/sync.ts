@@ -11,6 +11,7 @@ import { type AddonNotesAnswer, AddonNotesOfflineProvider, type AddonNotesWork }
 /** Sends notes and deletions. */
 @Injectable({ providedIn: 'root' })
 export class AddonNotesSyncProvider extends CoreSyncBaseProvider<AddonNotesWork> {
+  override readonly areIndependent = true;
   protected readonly offline = inject(AddonNotesOfflineProvider);
   private readonly notes = inject(AddonNotesProvider);
 

@@ -97,7 +97,9 @@ export abstract class CoreCourseActivityIndexBaseComponent<Instance extends { na
     this.syncIcon = 'spinner';
     if (sync) {
       try {
-        (await this.synchronise()).warnings.forEach((warning) => this.domUtils.showErrorModal(warning));
+        const { warnings } = await this.synchronise();
+        const problems = this.getWorkSources().map(([source, id]) => source.getProblems(id, this.siteId));
+        [...warnings, ...(await Promise.all(problems)).flat()].forEach((text) => this.domUtils.showErrorModal(text));
       } catch (error) {
         this.domUtils.showErrorModalDefault(error, 'core.errorsync', true);
       }

@@ -92,7 +92,7 @@ describe('completion', () => {
 
     goOffline(false);
     site.faults.set('core_completion_set_module_state', { kind: 'drop' });
-    await expect(sync.sync(COURSE)).rejects.toBeTruthy();
+    expect(await sync.sync(COURSE)).toEqual({ updated: false, warnings: [] });
     site.faults.set('core_completion_set_module_state', {
       kind: 'error',
       errorcode: 'invalidtoken',
@@ -160,7 +160,7 @@ describe('completion', () => {
     const call = current.call.bind(current);
     const refuse = vi.spyOn(current, 'call');
     refuse.mockImplementationOnce(call).mockRejectedValueOnce(new CoreNetworkError(''));
-    await expect(sync.sync(COURSE)).rejects.toBeTruthy();
+    await sync.sync(COURSE);
     refuse.mockRestore();
 
     site.calls.length = 0;

@@ -298,7 +298,9 @@ export class AddonMessagesDiscussionPage implements AfterViewChecked, OnDestroy,
   async synchronise(done: () => void): Promise<void> {
     this.syncIcon = 'spinner';
     try {
-      await this.sync.sync(syncIdOf(this.place!), this.siteId);
+      const id = syncIdOf(this.place!);
+      await this.sync.sync(id, this.siteId);
+      this.domUtils.showErrorModal((await this.sync.getProblems(id, this.siteId)).join('\n\n'));
     } catch (error) {
       this.domUtils.showErrorModalDefault(error, 'core.errorsync', true);
     }

@@ -15,6 +15,7 @@ const NAME_LENGTH = 60;
 
 @Injectable({ providedIn: 'root' })
 export class AddonModDataSyncProvider extends CoreSyncBaseProvider<AddonModDataWork> {
+  override readonly areIndependent = true;
   protected readonly offline = inject(AddonModDataOfflineProvider);
   private readonly data = inject(AddonModDataProvider);
 

@@ -73,6 +73,28 @@ test('a page follows its answers: what they ask for, and whether it is the last 
   expect(responses.map(({ answers }: { answers: object }) => Object.values(answers))).toEqual([[2, 1.5]]);
 });
 
+test('a question that is added while somebody answers is asked for at the end', async ({ app, site, openCourse }) => {
+  await openCourse('After the lab week');
+  await app.getByText('Shall we meet again?').click();
+  await app.getByRole('button', { name: 'Answer the questions' }).click();
+  await app.getByRole('radio', { name: 'Yes' }).check();
+  await app.getByRole('button', { name: 'Next page' }).click();
+  await app.getByRole('textbox').fill('In May');
+  const { data } = site.world.getModules('feedback').find(({ name }) => name === 'Shall we meet again?')!;
+  data.items.unshift({ ...data.items.at(-1), id: 9999, name: 'Who are you?', required: true, dependitem: 0 });
+  const submit = app.getByRole('button', { name: 'Submit answers' });
+  await submit.click();
+  const added = app.getByRole('textbox', { name: 'Who are you?' });
+  await expect(added).toBeFocused();
+  await expect(app.getByText('Please answer this question.')).toBeVisible();
+  await added.fill('Mina');
+  await app.getByRole('button', { name: 'Next page' }).click();
+  await expect(app.getByRole('textbox')).toHaveValue('In May');
+  await submit.click();
+  await expect(app.getByRole('button', { name: 'Continue' })).toBeVisible();
+  expect(Object.values(data.responses[0].answers)).toEqual([1, 'In May', 'Mina']);
+});
+
 test('a teacher reads the analysis, who has answered and who has not', async ({ app, openCourse }) => {
   await openCourse('After the lab week', 'ada');
   await app.getByText('Looking back at the lab week').click();

@@ -57,14 +57,16 @@ export class AddonModForumHelperProvider {
 
   /** Sends what waits in a forum, ratings included. */
   async synchronise(forumId: number, cmId: number, siteId = this.sites.getCurrentSiteId()): Promise<CoreSyncResult> {
-    const results = await Promise.all([
-      this.sync.sync(forumId, siteId),
-      this.ratingSync.sync(this.ratings.syncIdOf({ contextlevel: 'module', instanceid: cmId }), siteId),
+    const ratingsId = this.ratings.syncIdOf({ contextlevel: 'module', instanceid: cmId });
+    const results = await Promise.all([this.sync.sync(forumId, siteId), this.ratingSync.sync(ratingsId, siteId)]);
+    const problems = await Promise.all([
+      this.sync.getProblems(forumId, siteId),
+      this.ratingSync.getProblems(ratingsId, siteId),
     ]);
 
     return {
       updated: results.some(({ updated }) => updated),
-      warnings: results.flatMap(({ warnings }) => warnings),
+      warnings: [...results.flatMap(({ warnings }) => warnings), ...problems.flat()],
     };
   }
 

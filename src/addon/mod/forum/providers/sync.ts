@@ -17,6 +17,7 @@ import {
 /** Sends what was written in forums. */
 @Injectable({ providedIn: 'root' })
 export class AddonModForumSyncProvider extends CoreSyncBaseProvider<AddonModForumWork> {
+  override readonly areIndependent = true;
   protected readonly offline = inject(AddonModForumOfflineProvider);
   private readonly forums = inject(AddonModForumProvider);
   private readonly textUtils = inject(CoreTextUtilsProvider);

@@ -10,6 +10,7 @@ import { AddonModGlossaryOfflineProvider, type AddonModGlossaryWork } from './of
 
 @Injectable({ providedIn: 'root' })
 export class AddonModGlossarySyncProvider extends CoreSyncBaseProvider<AddonModGlossaryWork> {
+  override readonly areIndependent = true;
   protected readonly offline = inject(AddonModGlossaryOfflineProvider);
   private readonly events = inject(CoreEventsProvider);
   private readonly glossaries = inject(AddonModGlossaryProvider);

@@ -75,7 +75,7 @@ export class AddonModQuizHelperProvider {
   async getOpening(courseId: number, quizId: number, siteId?: string): Promise<AddonModQuizOpening> {
     const fresh = { getFromCache: false, timeout: PATIENCE };
     const [quiz, access, attempts] = await Promise.all([
-      this.quizzes.getQuizById(courseId, quizId, siteId),
+      this.quizzes.getQuizById(courseId, quizId, siteId, { timeout: PATIENCE }),
       this.quizzes.getAccessInformation(quizId, siteId, fresh),
       // Whether one is open has to be known for certain: the answer to an earlier start may have been lost.
       this.quizzes.getUserAttempts(quizId, siteId, fresh),

@@ -2,6 +2,7 @@ import type { Locator, Page } from '@playwright/test';
 
 import type { PracticeSite } from '@site/server';
 
+import { tapCourse } from '../../../../testing/application';
 import { expect, test } from '../../../../testing/e2e';
 import type { PracticeScorm } from '../practice/packages';
 
@@ -120,6 +121,36 @@ test('without a connection a new attempt is played to its end, and sent after a 
   await app.context().setOffline(false);
   await expect.poll(() => trackOf(site, name, 'A dyed slide', 'lesson_status'), { timeout: 30000 }).toBe('completed');
   expect(trackOf(site, name, 'A sheet to print', 'lesson_status')).toBe('completed');
+});
+
+test('what was passed in a second tab stays passed when the first one is closed', async ({ app, openCourse, site }) => {
+  const name = 'Microscope course';
+  const parts = 'The parts of a microscope';
+  await openCourse(COURSE);
+  await app.getByText(name).click();
+  await tap(app, 'Enter');
+  await tap(contentOf(app), 'Continue');
+
+  const second = await app.context().newPage();
+  await second.goto(app.url());
+  await tap(second, 'Use it here');
+  // The last words of the first tab.
+  await expect.poll(() => trackOf(site, name, parts, 'exit')).toBe('suspend');
+  await tapCourse(second, COURSE);
+  await second.getByText(name).click();
+  await tap(second, 'Enter');
+  const content = contentOf(second);
+  await expect(content.getByText('2 / 2')).toBeVisible();
+  await content.getByLabel('The large wheel').check();
+  await tap(content, 'Finish');
+  await expect.poll(() => trackOf(site, name, parts, 'score.raw')).toBe('100');
+
+  await tap(app, 'Use it here');
+  await expect(app.getByRole('button', { name: 'Enter', exact: true })).toBeVisible();
+  await app.close();
+  await tap(second, 'Back');
+  await expect.poll(() => trackOf(site, name, parts, 'lesson_status')).toBe('completed');
+  expect(trackOf(site, name, parts, 'score.raw')).toBe('100');
 });
 
 test('a curious package reaches nothing, and reports for nobody else', async ({ app, openCourse, site }) => {

@@ -64,10 +64,10 @@ export class AddonModScormHelperProvider {
     { mode, newAttempt }: AddonModScormChoice,
     siteId = this.sites.getCurrentSiteId(),
   ): Promise<AddonModScormOpening> {
-    const { scorm } = await this.scorms.getScorm(cmid, siteId);
+    const { scorm } = await this.scorms.getScorm(cmid, siteId, { lastKnown: true });
     const canAsk = await this.offline.settle(scorm.id, siteId);
     const preSets = canAsk ? { getFromCache: false, timeout: PATIENCE } : { lastKnown: true };
-    const description = await this.getDescription(cmid, siteId, {}, preSets);
+    const description = await this.getDescription(cmid, siteId, { timeout: PATIENCE }, preSets);
     const { attempts, current, access } = description;
     const { incomplete, attemptsLeft, forcenewattempt, numAttempts } = description.scorm;
     // Whoever only looks around must neither change an attempt nor use one up.

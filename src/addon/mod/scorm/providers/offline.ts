@@ -50,7 +50,9 @@ export class AddonModScormOfflineProvider extends CoreOfflineBaseProvider<
   /** Adds results to those that wait already, and sends them behind the user's back. */
   add(work: Omit<AddonModScormWork, 'device'>, siteId = this.sites.getCurrentSiteId()): Promise<void> {
     const added = this.adding.then(async () => {
-      const waiting = (await this.getItems(work.scormid, siteId)).find((item) => item.work.run === work.run);
+      // What another run has done since must not come after this.
+      const last = (await this.getItems(work.scormid, siteId)).at(-1);
+      const waiting = last?.work.run === work.run ? last : undefined;
       const scoes = { ...waiting?.work.scoes };
       for (const [id, change] of Object.entries(work.scoes)) {
         const earlier = scoes[Number(id)];

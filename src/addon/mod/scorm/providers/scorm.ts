@@ -14,6 +14,7 @@ import { CoreTranslateProvider } from '@providers/translate';
 
 import { findAttempt, withSaved } from '../classes/attempts';
 import * as constants from '../classes/constants';
+import { outweighs } from '../classes/contents';
 import type { AddonModScormResult } from '../scorm.package';
 import type {
   AddonModScormAttemptRecord,
@@ -24,6 +25,7 @@ import type {
   AddonModScormScoState,
 } from '../server';
 import { AddonModScormOfflineProvider, type AddonModScormWork } from './offline';
+import { AddonModScormRunsProvider } from './runs';
 
 /** An attempt with everything that the device knows of it. */
 export interface AddonModScormAttempt extends AddonModScormAttemptRecord {
@@ -73,6 +75,7 @@ export class AddonModScormProvider implements CorePackageResultsTaker {
   private readonly file = inject(CoreFileProvider);
   private readonly offline = inject(AddonModScormOfflineProvider);
   private readonly packages = inject(CorePackageStore);
+  private readonly runs = inject(AddonModScormRunsProvider);
   private readonly sites = inject(CoreSitesProvider);
   private readonly translate = inject(CoreTranslateProvider);
 
@@ -182,7 +185,10 @@ export class AddonModScormProvider implements CorePackageResultsTaker {
     await (await this.sites.getSite(siteId)).call('mod_scorm_launch_sco', { scormid, scoid });
   }
 
-  /** Keeps results on the device, and sends them. What is there already isn't sent again. */
+  /**
+   * Keeps results on the device, and sends them. What is there already isn't sent again. If another run has begun with the
+   * entry meanwhile, the better result of the two stays, and stays whole.
+   */
   async saveTracks(
     play: AddonModScormPlay,
     tracks: Record<string, string>,
@@ -194,11 +200,18 @@ export class AddonModScormProvider implements CorePackageResultsTaker {
     const { scormid, cmid, name, attempt, number, run, scoid, revision, begunWith } = play;
     const known = await this.getAttempt(scormid, attempt, siteId).catch(() => undefined);
     const before = known?.scoes[scoid]?.tracks ?? {};
-    const changes = Object.entries(tracks).filter(([element, value]) => value !== (before[element] ?? ''));
+    const whole = { ...begunWith, ...tracks };
+    let current = tracks;
+    if (await this.runs.isOver(play, siteId)) {
+      if (!outweighs(whole, before)) {
+        return;
+      }
+      current = { ...Object.fromEntries(Object.keys(before).map((element) => [element, ''])), ...whole };
+      await this.runs.begin(play, siteId);
+    }
+    const changes = Object.entries(current).filter(([element, value]) => value !== (before[element] ?? ''));
     if (changes.length) {
-      const scoes = {
-        [scoid]: { revision, before, whole: { ...begunWith, ...tracks }, tracks: Object.fromEntries(changes) },
-      };
+      const scoes = { [scoid]: { revision, before, whole, tracks: Object.fromEntries(changes) } };
       await this.offline.add({ scormid, cmid, name, attempt, number, run, scoes }, siteId);
     }
   }

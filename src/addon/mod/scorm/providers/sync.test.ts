@@ -13,6 +13,7 @@ import type { PracticeScorm, PracticeScormAttempt } from '../practice/packages';
 import { AddonModScormModule } from '../scorm.module';
 import { AddonModScormHelperProvider } from './helper';
 import { AddonModScormOfflineProvider } from './offline';
+import { AddonModScormRunsProvider } from './runs';
 import { type AddonModScormPlay, AddonModScormProvider } from './scorm';
 
 let site: PracticeSite;
@@ -48,6 +49,7 @@ async function open(services: Injector, name: string, siteId: string, newAttempt
     begunWith: state?.tracks ?? {},
     isReview,
   };
+  await services.get(AddonModScormRunsProvider).begin(play, siteId);
   const say = (tracks: Record<string, string>): Promise<void> =>
     services.get(AddonModScormProvider).take({ tracks }, play, siteId);
 
@@ -124,6 +126,41 @@ test('the only attempt keeps the better result of two devices, each entry whole'
   }
 });
 
+test.each([true, false])(
+  'of two tabs the better result stays whole, whichever arrives last (online: %s)',
+  async (isOnline) => {
+    const name = 'Microscope course';
+    const [status, score, place] = ['cmi.core.lesson_status', 'cmi.core.score.raw', 'cmi.core.lesson_location'];
+    const { services, siteId, send } = await install();
+    const first = await open(services, name, siteId);
+    await first.say({ [status]: 'incomplete', [score]: '20', [place]: '2' });
+    await send();
+    if (!isOnline) {
+      site.faults.set('mod_scorm_save_tracks', { kind: 'drop' });
+    }
+    const second = await open(services, name, siteId);
+    const passed = { [status]: 'passed', [score]: '95', 'cmi.comments': 'easy' };
+    const best = { [status]: 'passed', [score]: '98', [place]: '3' };
+    const steps = [
+      [second, passed, { ...passed, [place]: '2' }],
+      [first, { [status]: 'incomplete', [score]: '20', [place]: '3' }, { ...passed, [place]: '2' }],
+      [first, best, { ...best, 'cmi.comments': '' }],
+      [second, { ...passed, [score]: '97' }, { ...best, 'cmi.comments': '' }],
+    ] as const;
+    for (const [{ say, play }, tracks, expected] of steps) {
+      await say(tracks);
+      const attempt = await services.get(AddonModScormProvider).getAttempt(play.scormid, play.attempt, siteId);
+      expect(attempt?.scoes[play.scoid].tracks).toEqual(expected);
+    }
+    if (!isOnline) {
+      await expect(send()).rejects.toThrow();
+      site.faults.clear();
+    }
+    await send();
+    expect(attemptsOf(name).map(({ scoes }) => scoes[first.play.scoid].tracks)).toEqual([steps[3][2]]);
+  },
+);
+
 test('a preview neither begins an attempt nor changes one', async () => {
   const { services, siteId, send } = await install();
   const name = 'Microscope course';
@@ -149,7 +186,7 @@ test('an attempt without a connection gets the next number, and stays on the dev
   const [phone, tablet] = [await install(), await install()];
   const score = 'cmi.core.score.raw';
   await open(phone.services, name, phone.siteId);
-  site.faults.set('mod_scorm_save_tracks', { kind: 'drop' });
+  site.faults.set('*', { kind: 'drop' });
   const onPhone = await open(phone.services, name, phone.siteId);
   await onPhone.say({ [score]: '10' });
   await expect(phone.send()).rejects.toThrow();

@@ -77,10 +77,11 @@ export class AddonModWikiProvider {
     section?: string,
     lockOnly = false,
     siteId?: string,
+    timeout?: number,
   ): Promise<{ title: string; content?: string; version: number }> {
     const site = await this.sites.getSite(siteId);
 
-    return site.call('mod_wiki_get_page_for_editing', { pageid: pageId, section, lockonly: lockOnly });
+    return site.call('mod_wiki_get_page_for_editing', { pageid: pageId, section, lockonly: lockOnly }, { timeout });
   }
 
   async invalidateWiki(cmid: number, siteId?: string): Promise<void> {

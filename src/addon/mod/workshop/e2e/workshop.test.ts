@@ -320,6 +320,7 @@ test('two devices assess the same, and the phase ends before the last word', asy
   await expect(theirs.first()).toBeFocused();
   await app.screenshot({ path: 'test-results/assessment-conflict.png' });
   await theirs.last().getByRole('button', { name: 'Keep mine' }).click();
+  await expect(theirs).toHaveCount(1);
   await theirs.getByRole('button', { name: 'Take this one' }).click();
   await save();
   await expect(row).toBeVisible();

@@ -3,7 +3,7 @@ import { Injectable } from '@angular/core';
 import { CoreOfflineBaseProvider } from '@providers/offline/offline-base';
 import type { CoreOfflineItem } from '@providers/offline/queue';
 
-import { type AddonModWorkshopAnswers, answersOf } from '../classes/answers';
+import type { AddonModWorkshopAnswers } from '../classes/answers';
 import { AddonModWorkshopProvider } from './workshop';
 
 interface Place {
@@ -67,10 +67,9 @@ export type AddonModWorkshopItem<Work extends AddonModWorkshopWork = AddonModWor
 @Injectable({ providedIn: 'root' })
 export class AddonModWorkshopOfflineProvider extends CoreOfflineBaseProvider<AddonModWorkshopWork, number, any> {
   readonly component = AddonModWorkshopProvider.COMPONENT;
-  /** The first one kept the answers of an assessment a second time, as the site gets them. */
+  /** The first one kept the answers of an assessment a second time, as the site got them when it was saved. */
   override readonly version = 2;
-  override convert = ({ data, ...work }: any): AddonModWorkshopWork =>
-    data ? { ...work, values: answersOf(data) } : work;
+  override convert = (work: any): AddonModWorkshopWork => ({ ...work, data: undefined });
   protected syncIdOf = ({ workshopid }: AddonModWorkshopWork): number => workshopid;
   protected override keyOf = (work: AddonModWorkshopWork): string => {
     switch (work.kind) {

@@ -10,6 +10,7 @@ import type { PracticeModule } from '@site/world';
 import { createServices } from '../../../../testing/services';
 import type { PracticeWorkshop } from '../practice/workshops';
 import { AddonModWorkshopModule } from '../workshop.module';
+import { AddonModWorkshopOfflineProvider } from './offline';
 import { AddonModWorkshopPrefetchHandler } from './prefetch-handler';
 import { AddonModWorkshopProvider } from './workshop';
 
@@ -101,4 +102,16 @@ test('a refresh of the workshop brings what a teacher has written to the reviewe
   data.phase = AddonModWorkshopProvider.PHASE_CLOSED;
   await workshops.invalidateWorkshopData(id, siteId);
   expect((await workshops.getAssessment(assessmentid, siteId)).feedbackreviewer).toBe('Fair and kind.');
+});
+
+test('an assessment that was begun before an update has its answers', async () => {
+  const offline = services.get(AddonModWorkshopOfflineProvider);
+  const siteId = await signIn('mina');
+  const place = { kind: 'assessment', workshopid: 1, cmid: 1, assessmentid: 1, title: '', hasfiles: false } as const;
+  const values = { 0: { grade: 7, peercomment: 'Bright' } };
+  const before = { ...place, values, data: { grade_0: '', peercomment_0: '' } };
+  Object.assign(offline, { version: 1 });
+  await offline.inForm(before, undefined, siteId).write(before, {});
+  Object.assign(offline, { version: 2 });
+  expect((await offline.getDrafts(1, siteId)).map(({ draft }) => draft!.work)).toEqual([{ ...place, values }]);
 });

@@ -104,12 +104,21 @@ export class AddonModWorkshopProvider {
     return (await site.read('mod_workshop_get_reviewer_assessments', { workshopid }, preSets)).assessments;
   }
 
+  /** @param place Of the user's own submission it knows enough to show it at once. */
   async getSubmission(
     submissionid: number,
     siteId?: string,
     preSets: CoreSiteWSPreSets = {},
+    { access, submission }: Partial<AddonModWorkshopPlace> = {},
   ): Promise<AddonModWorkshopSubmissionInfo> {
-    return (await this.sites.getSite(siteId)).read('mod_workshop_get_submission', { submissionid }, preSets);
+    const site = await this.sites.getSite(siteId);
+    const canChange = !!access?.modifyingsubmissionallowed;
+
+    return site.readOrFind('mod_workshop_get_submission', { submissionid }, preSets, async () =>
+      submission?.id === submissionid
+        ? { submission, canedit: canChange, candelete: canChange, canevaluate: false, canpublish: false }
+        : undefined,
+    );
   }
 
   /** With its form. */

@@ -178,7 +178,7 @@ export class AddonModAssignSubmissionListPage implements OnInit, OnDestroy {
       groupId: this.groups.validateGroupId(this.groupId, groupInfo),
       participants: await this.assignments.getSubmissions(assign.id, siteId, preSets),
       // The same answer once more.
-      hidesParticipants: await this.assignments.hidesParticipants(assign.id, siteId),
+      hidesParticipants: await this.assignments.hidesParticipants(assign.id, siteId, { lastKnown: true }),
     };
   }
 

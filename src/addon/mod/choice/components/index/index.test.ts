@@ -4,7 +4,6 @@ import { expect, test, vi } from 'vitest';
 
 import { CoreAppProvider } from '@providers/app';
 import { CoreFeaturesProvider } from '@providers/features';
-import { CoreAnnouncer } from '@providers/nav/announcer';
 import { CorePageVisibility } from '@providers/nav/page-view';
 import { CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
@@ -29,7 +28,6 @@ test('an answer from a device that was offline replaces none that was given late
   page.setShown(true);
   const services = createServices([
     { provide: ElementRef, useValue: { nativeElement: document.body } },
-    { provide: CoreAnnouncer, useValue: { say: vi.fn(), moveFocusTo: vi.fn() } },
     { provide: CorePageVisibility, useValue: page },
   ]);
   services.get(CoreFeaturesProvider).add([AddonModChoiceModule]);

@@ -6,6 +6,7 @@ import { IonHeader } from '@ionic/angular/ion-header';
 import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
+import { CoreNetworkError } from '@classes/errors';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreForm } from '@components/form/core-form';
 import { CoreOfflineItemComponent } from '@components/offline-item/offline-item';
@@ -21,7 +22,7 @@ import { CoreAnnouncer } from '@providers/nav/announcer';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavParams } from '@providers/nav/page-view';
 import { isInForce, isWaiting } from '@providers/offline/item';
-import { type CoreOfflineItem, CoreOfflineQueue } from '@providers/offline/queue';
+import { type CoreOfflineItem, CoreOfflineQueue, PATIENCE } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
@@ -112,16 +113,28 @@ export class AddonModFeedbackFormPage implements OnDestroy, OnInit {
     saved: (answer, { finish, page }) => (finish ? this.complete(!answer) : this.fetchFeedbackPageData(page)),
     describe: (path, theirs): string | undefined => this.describeAnswer(path, theirs),
     canStillSave: async ({ siteId, preSets }) => {
-      const { access } = await this.feedbacks.getFeedback(this.module.id, siteId, preSets);
+      const { access, items } = await this.feedbacks.getFeedback(this.module.id, siteId, preSets);
+      this.content.value!.items = items;
+      this.way = new AddonModFeedbackWay(items);
 
       return access.isopen && access.cansubmit;
     },
   });
 
   readonly content = new CoreLoader<Content, unknown, AddonModFeedbackContent>({
-    // The user may have gone on elsewhere: what was stored before is only there for the time without a connection.
-    fetch: ({ siteId, preSets }) =>
-      this.feedbacks.getFeedback(this.module.id, siteId, { ...preSets, onNewer: undefined }),
+    fetch: async ({ siteId, preSets }) => {
+      const read = (timeout?: number): Promise<AddonModFeedbackContent> =>
+        this.feedbacks.getFeedback(this.module.id, siteId, { ...preSets, onNewer: undefined, timeout });
+      try {
+        // The user may have gone on elsewhere: what was stored before is only there for a site that doesn't answer.
+        return await read(PATIENCE);
+      } catch (error) {
+        if (error instanceof CoreNetworkError && error.isSilence) {
+          return read();
+        }
+        throw error;
+      }
+    },
     addOwnWork: async (content, { getItems }) => {
       const finished = (await getItems(this.offline, this.module.id)).filter(
         (item) => isInForce(item) && item.work.finish,
@@ -218,6 +231,11 @@ export class AddonModFeedbackFormPage implements OnDestroy, OnInit {
     if (!(await form.save())) {
       form.value.page = currentPage;
       form.value.finish = false;
+      if (finish && !form.isLocked) {
+        // What is set here isn't the user's answer to the message that follows.
+        form.noticeChanges();
+        this.showMissingAnswer();
+      }
     }
   }
 
@@ -319,9 +337,22 @@ export class AddonModFeedbackFormPage implements OnDestroy, OnInit {
           ]
         : [];
     });
-    this.form.problem = wrong.length ? { fields: Object.fromEntries(wrong) } : undefined;
+    this.form.problem = wrong.length ? { ...this.form.problem, fields: Object.fromEntries(wrong) } : undefined;
 
     return !wrong.length;
+  }
+
+  /** The questions may be others than those that the user has seen. */
+  private showMissingAnswer(): void {
+    const { way, answers } = this;
+    const page = way.pages.findIndex((_, index) =>
+      way.itemsOf(index, answers).some((item) => problemOf(item, answers[item.id])),
+    );
+    if (page >= 0) {
+      this.currentPage = page;
+      this.check();
+      this.form.refusals++;
+    }
   }
 
   private async complete(isOffline: boolean): Promise<void> {

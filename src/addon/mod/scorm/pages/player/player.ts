@@ -11,6 +11,7 @@ import { CoreHeldPackage } from '@core/course/classes/held-package';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CoreFillDirective } from '@directives/fill';
 import { CorePipesModule } from '.@pipes/pipes.module';
+import { WebDatabases } from '@platform/database/web-databases';
 import { CoreAppProvider } from '@providers/app';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreLoader } from '@providers/loader/loader';
@@ -31,6 +32,7 @@ import {
   type AddonModScormOpening,
 } from '../../providers/helper';
 import { AddonModScormOfflineProvider } from '../../providers/offline';
+import { AddonModScormRunsProvider } from '../../providers/runs';
 import { type AddonModScormAttempt, type AddonModScormPlay, AddonModScormProvider } from '../../providers/scorm';
 import type { AddonModScormValues } from '../../scorm.package';
 import type { AddonModScormRecord } from '../../server';
@@ -85,6 +87,7 @@ export class AddonModScormPlayerPage implements OnInit, OnDestroy {
   private readonly nav = inject(CoreNavController);
   private readonly navigator = inject(CoreNavigatorProvider);
   private readonly offline = inject(AddonModScormOfflineProvider);
+  private readonly runs = inject(AddonModScormRunsProvider);
   private readonly scorms = inject(AddonModScormProvider);
   private readonly sync = inject(CoreSyncProvider);
   private readonly tabs = inject(CoreMainTabsComponent, { optional: true });
@@ -118,6 +121,12 @@ export class AddonModScormPlayerPage implements OnInit, OnDestroy {
   private readonly connection = this.app.onlineChanges.subscribe((isOnline) => {
     if (isOnline && this.scorm) {
       void this.offline.sendNow(this.scorm.id, this.siteId).catch(() => undefined);
+    }
+  });
+  /** Another tab goes on with what the learner was doing, and the content says its last words before that. */
+  private readonly databases = inject(WebDatabases).state.subscribe((state) => {
+    if (state === 'elsewhere') {
+      void this.ionViewCanLeave().then(() => this.nav.remove(this));
     }
   });
   /** Another player of the same package may be open above this one. */
@@ -164,6 +173,7 @@ export class AddonModScormPlayerPage implements OnInit, OnDestroy {
     this.playing = undefined;
     this.observers.forEach((observer) => observer.off());
     this.connection.unsubscribe();
+    this.databases.unsubscribe();
     if (this.scorm) {
       this.sync.unblockOperation(AddonModScormProvider.COMPONENT, this.scorm.id, `player-${this.run}`, this.siteId);
     }
@@ -186,9 +196,8 @@ export class AddonModScormPlayerPage implements OnInit, OnDestroy {
         { siteId: this.siteId, component: AddonModScormProvider.COMPONENT, moduleId: this.params.moduleId },
         stored,
       );
-      this.package = {
-        api: { name: 'scorm', context: this.playOf(sco), getValues: () => this.getValues(sco, launch) },
-      };
+      const play = this.playOf(sco);
+      this.package = { api: { name: 'scorm', context: play, getValues: () => this.getValues(sco, play, launch) } };
       this.src = src;
     } catch (error) {
       this.domUtils.showErrorModalDefault(error, 'addon.mod_scorm.errorgetscorm');
@@ -290,9 +299,17 @@ export class AddonModScormPlayerPage implements OnInit, OnDestroy {
   }
 
   /** Asked for once everything is stored that the content before has said. */
-  private async getValues(sco: AddonModScormScoRecord, launch: number): Promise<AddonModScormValues> {
-    const { scorm, mode } = this.opening.value!;
+  private async getValues(
+    sco: AddonModScormScoRecord,
+    play: AddonModScormPlay,
+    launch: number,
+  ): Promise<AddonModScormValues> {
+    const { scorm, mode, isReview } = this.opening.value!;
     await this.refreshToc();
+    Object.assign(play, this.playOf(sco));
+    if (!isReview) {
+      await this.runs.begin(play, this.siteId);
+    }
     if (launch === this.lastLaunch) {
       this.playing = sco.id;
     }

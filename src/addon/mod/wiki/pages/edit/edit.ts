@@ -14,6 +14,7 @@ import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreLoader } from '@providers/loader/loader';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavParams } from '@providers/nav/page-view';
+import { PATIENCE } from '@providers/offline/queue';
 import { CoreTranslateProvider } from '@providers/translate';
 import { toPlainText } from '@providers/utils/html';
 
@@ -106,15 +107,7 @@ export class AddonModWikiEditPage implements OnDestroy, OnInit {
     fetch: async ({ siteId }) => {
       await this.retrieveModuleInfo(siteId);
       if (this.pageId) {
-        const {
-          title,
-          content = '',
-          version,
-        } = await this.wikis
-          .getPageForEditing(this.pageId, this.section, false, siteId)
-          .catch((error) => this.findUnsent(error, siteId));
-
-        return { title, content, version };
+        return this.getPage(this.pageId, siteId);
       }
       const { pageTitle, localId, wikiId, groupId, userId } = this.params;
       const items = await this.offline.getItems(wikiId, siteId);
@@ -172,15 +165,25 @@ export class AddonModWikiEditPage implements OnDestroy, OnInit {
     }
   }
 
-  /** Without a connection, or when the section is gone, the writer still gets back to what was written. */
-  private async findUnsent(error: any, siteId: string): Promise<Start> {
+  /** Without an answer, or when the section is gone, the writer still gets back to what was written. */
+  private async getPage(pageId: number, siteId: string): Promise<Start> {
     const items = await this.offline.getItems(this.params.wikiId, siteId);
-    const found = items.find(({ work }) => work.pageid === this.pageId && work.section === this.section);
-    if (!found || error?.errorcode === 'locked') {
-      throw error;
-    }
+    const unsent = items.find(({ work }) => work.pageid === pageId && work.section === this.section)?.work;
+    try {
+      const {
+        title,
+        content = '',
+        version,
+      } = await this.wikis.getPageForEditing(pageId, this.section, false, siteId, unsent && PATIENCE);
 
-    return found.work;
+      return { title, content, version };
+    } catch (error: any) {
+      if (!unsent || error?.errorcode === 'locked') {
+        throw error;
+      }
+
+      return unsent;
+    }
   }
 
   /** Whoever comes by a link knows the wiki only. */

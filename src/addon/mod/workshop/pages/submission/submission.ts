@@ -7,7 +7,6 @@ import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToggle } from '@ionic/angular/ion-toggle';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
-import { isRefusal } from '@classes/errors';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreForm } from '@components/form/core-form';
 import type { CoreCourseModuleRecord } from '@core/course/server';
@@ -144,16 +143,7 @@ export class AddonModWorkshopSubmissionPage implements OnInit {
       // By now the site may have it.
       const submissionId = this.params.submissionId ?? place.submission?.id;
       const [info, assessment] = await Promise.all([
-        submissionId
-          ? this.workshops.getSubmission(submissionId, siteId, preSets).catch((error) => {
-              // Of the user's own the workshop itself knows enough.
-              if (isRefusal(error) || submissionId !== place.submission?.id) {
-                throw error;
-              }
-
-              return undefined;
-            })
-          : undefined,
+        submissionId ? this.workshops.getSubmission(submissionId, siteId, preSets, place) : undefined,
         this.assessmentId ? this.workshops.getAssessment(this.assessmentId, siteId, preSets) : undefined,
       ]);
 
