@@ -27,7 +27,8 @@ const PREFERENCES = {
   translate: { enabled: false },
   profile: { block_third_party_cookies: false, cookie_controls_mode: 0, password_manager_enabled: false },
 };
-
+/** Browsers forget a tap by then. */
+const TAP_MS = 5000;
 const OWN_DOMAINS = [HOST, `.${HOST}`, PACKAGES_HOSTS.slice(1)];
 
 export interface ApplicationOptions {
@@ -57,6 +58,8 @@ export class Application {
   /** Where the page's own scripts run, and not those of frames in it. */
   private context?: number;
   private badge = 0;
+  /** Until then a folder that opens belongs to the same tap as the last one. */
+  private nextFolder = 0;
 
   private readonly commands: {
     [N in keyof DesktopCommands]: (
@@ -133,16 +136,22 @@ export class Application {
     this.windows = new SiteWindows(browser, browserContextId, (data) => this.tell({ message: 'windowChanged', data }));
     await browser.send('Browser.grantPermissions', { origin: ORIGIN, permissions: PERMISSIONS });
     // The window has no place where the browser could show what it has saved. What a page of others saves may be anything,
-    // in its frame or in a window that it has opened: the user sees where it lies.
-    const ofOthers = new Set<string>();
+    // in its frame or in a window that it has opened: the user sees where it lies. It can save without being asked to.
+    const ofOthers = new Map<string, Promise<boolean>>();
     browser.on('Browser.downloadWillBegin', ({ guid, frameId }) => {
       if (frameId !== this.frames.get(this.page!)) {
-        ofOthers.add(guid);
+        ofOthers.set(
+          guid,
+          this.mayOpenFolder(frameId).catch(() => false),
+        );
       }
     });
-    browser.on('Browser.downloadProgress', ({ guid, state, filePath }) => {
+    browser.on('Browser.downloadProgress', async ({ guid, state, filePath }) => {
       if (state === 'completed' && filePath) {
-        (ofOthers.has(guid) ? showFile(filePath) : openFile(filePath)).catch(() => undefined);
+        const mayOpenFolder = await ofOthers.get(guid);
+        if (mayOpenFolder !== false) {
+          await (mayOpenFolder ? showFile(filePath) : openFile(filePath));
+        }
       }
     });
     await browser.send('Browser.setDownloadBehavior', { behavior: 'default', eventsEnabled: true });
@@ -157,7 +166,10 @@ export class Application {
   /** Pages wait for it before they load. */
   private async prepare({ sessionId, targetInfo }: Protocol.Target.AttachedToTargetEvent): Promise<void> {
     const { browser } = this;
-    const { targetId, browserContextId, url } = targetInfo;
+    const { targetId, type, browserContextId, url } = targetInfo;
+    if (type === 'iframe') {
+      return;
+    }
 
     if (browserContextId !== this.windows.context) {
       if (url.startsWith('chrome:')) {
@@ -237,6 +249,43 @@ export class Application {
     } else {
       await this.browser.send('Page.close', undefined, session);
     }
+  }
+
+  /** One tap in a page of others opens one folder. */
+  private async mayOpenFolder(frameId: string): Promise<boolean> {
+    if (performance.now() < this.nextFolder || !(await this.isTapped(frameId)) || performance.now() < this.nextFolder) {
+      return false;
+    }
+    this.nextFolder = performance.now() + TAP_MS;
+
+    return true;
+  }
+
+  /** Only the process that a frame runs in knows it, and that may be a process of its own. */
+  private async isTapped(frameId: string): Promise<boolean> {
+    const { browser } = this;
+    const { targetInfos } = await browser.send('Target.getTargets', { filter: [{ type: 'iframe' }] });
+    const attached = await Promise.all(
+      targetInfos.map(({ targetId }) =>
+        browser.send('Target.attachToTarget', { targetId, flatten: true }).then(
+          ({ sessionId }) => [sessionId],
+          () => [],
+        ),
+      ),
+    );
+    const answers = [...this.frames.keys(), ...attached.flat()].map(async (session) => {
+      // The page can't change what its scripts find in a world of their own.
+      const { executionContextId } = await browser.send('Page.createIsolatedWorld', { frameId }, session);
+      const expression = 'navigator.userActivation.isActive';
+      const { result } = await browser.send('Runtime.evaluate', { expression, contextId: executionContextId }, session);
+
+      return result.value === true;
+    });
+    // Others don't know the frame, or hang.
+    const isTapped = await Promise.any(answers).catch(() => false);
+    attached.flat().forEach((sessionId) => void browser.send('Target.detachFromTarget', { sessionId }));
+
+    return isTapped;
   }
 
   private async obey({ id, name, data }: PageCommand): Promise<void> {

@@ -1,3 +1,4 @@
+import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 
 import { PracticeSite } from '../../site/server';
@@ -168,7 +169,7 @@ test('the camera and the microphone work, and packages run on an origin of their
   expect(origins.join(' ')).toMatch(/http:\/\/\w{32}\.calvenor-packages\.localhost/);
 });
 
-test('what a page of others saves is only shown in its folder, also out of a window of its own', async ({
+test('what a page of others saves is only shown in its folder, once for a tap, also out of a window of its own', async ({
   desktop,
   site,
 }) => {
@@ -179,7 +180,10 @@ test('what a page of others saves is only shown in its folder, also out of a win
   await session.send('Browser.setDownloadBehavior', { behavior: 'allow', downloadPath, eventsEnabled: true });
   const save = (): void => {
     const file = new Blob(['text'], { type: 'application/msword' });
-    Object.assign(document.createElement('a'), { href: URL.createObjectURL(file), download: 'Invoice.doc' }).click();
+    Object.assign(document.createElement('a'), {
+      href: URL.createObjectURL(file),
+      download: `Invoice ${Math.random()}.doc`,
+    }).click();
   };
   const film = `${site.url}/film`;
   await app.evaluate((src) => {
@@ -196,10 +200,26 @@ test('what a page of others saves is only shown in its folder, also out of a win
       .find((frame) => frame.url() === film)!
       .evaluate(() => void open('about:blank')),
   ]);
-  await app.frames().at(-1)!.evaluate(save);
+  const frame = app.frames().find((one) => one.url() === film)!;
+  const saved = (): number =>
+    existsSync(downloadPath) ? readdirSync(downloadPath).filter((name) => name.endsWith('.doc')).length : 0;
+  // This way the browser takes it for no tap.
+  const frameSession = await app.context().newCDPSession(frame);
+  await frameSession.send('Runtime.evaluate', { expression: `for (let i = 0; i < 3; i++) (${save})()` });
+  await expect.poll(saved).toBe(3);
+  expect(desktop.opened).toEqual([]);
+
+  await frame.evaluate(save);
+  await frame.evaluate(save);
+  await expect.poll(saved).toBe(5);
   await expect.poll(() => desktop.opened).toEqual([downloadPath]);
-  await window.evaluate(save);
-  await expect.poll(() => desktop.opened).toEqual([downloadPath, downloadPath]);
+  await expect
+    .poll(async () => {
+      await window.evaluate(save);
+
+      return desktop.opened;
+    })
+    .toEqual([downloadPath, downloadPath]);
   await app.evaluate(save);
   await expect.poll(() => desktop.opened.at(-1)).toMatch(/saved\/Invoice.*\.doc$/);
 });

@@ -57,3 +57,43 @@ it('gives up on a site that falls silent in the middle of its answer', async () 
   await pass(TIMEOUT);
   await failed;
 });
+
+const LONG = 'He said "\\" and [ { : '.repeat(50);
+const repeated = (part: string, count: number) => `{"data":[${part.repeat(count)}0]}`;
+
+it('reads an answer of 50 MB about a course', async () => {
+  const activity = { id: 1, name: 'Essay', description: LONG, contents: [], dates: [{ label: 'Due', timestamp: 2 }] };
+  const text = JSON.stringify({ data: Array.from({ length: 50e6 / JSON.stringify(activity).length }, () => activity) });
+  const called = call();
+  await pass(0);
+  answer.enqueue(new TextEncoder().encode(text));
+  answer.close();
+  expect(((await called) as unknown[]).at(-1)).toEqual(activity);
+});
+
+it.each([
+  ['lists that lie in one another', () => `{"data":${'['.repeat(3e6)}${']'.repeat(3e6)}}`],
+  ['empty lists', () => repeated('[],', 5e6)],
+  ['fields', () => repeated('{"a":1},', 3e6)],
+])('refuses to read an answer that is nothing but %s', async (_, write) => {
+  const failed = expect(call()).rejects.toMatchObject({ errorcode: 'invalidresponse' });
+  await pass(0);
+  answer.enqueue(new TextEncoder().encode(write()));
+  answer.close();
+  const parse = vi.spyOn(JSON, 'parse');
+  await failed;
+  expect(parse).not.toHaveBeenCalled();
+});
+
+it('gives up an answer without an end while it arrives', async () => {
+  const failed = expect(call()).rejects.toMatchObject({ errorcode: 'invalidresponse' });
+  const part = new Uint8Array(8 * 1024 * 1024);
+  let isOver = false;
+  void failed.then(() => (isOver = true));
+  for (let i = 0; i < 20 && !isOver; i++) {
+    await pass(0);
+    answer.enqueue(part);
+    await pass(0);
+  }
+  expect(isOver).toBe(true);
+});

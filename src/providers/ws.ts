@@ -27,6 +27,17 @@ const UPLOAD_ENDPOINT = 'app/upload';
 const SLOWEST = 10;
 /** A file takes as long as it takes, but not without a sign of life. */
 const UPLOAD_PAUSE = 60000;
+/**
+ * How large an answer may be once it is unpacked, in bytes. Some sites send 50 MB about a course. A small answer can unpack to
+ * much more than the device can hold.
+ */
+const MAX_SIZE = 64 * 1024 * 1024;
+/** Below this length, in characters, no answer takes long to read. */
+const ALWAYS_QUICK = 100_000;
+/** How many lists, records and fields. Those 50 MB have 3 million of them, and it is they that take the time. */
+const MAX_PARTS = 4_000_000;
+/** How deep they may lie in one another. */
+const MAX_DEPTH = 1000;
 
 export interface CoreUploadOptions {
   /** How far the upload has come, in bytes. */
@@ -119,6 +130,7 @@ export class CoreWSProvider {
         waitOn();
         onProgress?.(loaded, total);
       });
+      request.addEventListener('progress', ({ loaded }) => loaded > MAX_SIZE && fail('core.errorinvalidresponse'));
       request.onload = () => resolve({ status: request.status, text: request.responseText });
       request.onerror = () => fail('core.cannotconnect');
       request.onloadend = () => {
@@ -160,6 +172,7 @@ export class CoreWSProvider {
     const askedAt = Date.now();
     let text: string;
     let status: number;
+    let size = 0;
 
     try {
       const response = await fetch(this.textUtils.concatenatePaths(siteUrl, ENDPOINT), {
@@ -170,8 +183,17 @@ export class CoreWSProvider {
         signal: request.signal,
       });
       status = response.status;
-      text = await readText(response, waitOn);
+      text = await readText(response, (length) => {
+        waitOn();
+        size += length;
+        if (size > MAX_SIZE) {
+          throw new RangeError();
+        }
+      });
     } catch {
+      if (size > MAX_SIZE) {
+        throw this.invalidAnswer();
+      }
       const isSilence = request.signal.aborted;
       throw new CoreNetworkError(
         this.translate.instant(isSilence ? 'core.serverslow' : 'core.cannotconnect'),
@@ -197,6 +219,9 @@ export class CoreWSProvider {
   }
 
   private readAnswer(status: number, text: string, siteUrl: string, askedAt: number): any {
+    if (text.length > ALWAYS_QUICK && !isReadable(text)) {
+      throw this.invalidAnswer();
+    }
     const answer = this.textUtils.parseJSON<{
       data?: unknown;
       time?: unknown;
@@ -217,14 +242,54 @@ export class CoreWSProvider {
   }
 }
 
-/** @param onPart Called whenever a part has arrived. */
-function readText({ body }: Response, onPart: () => void): Promise<string> {
+/** @param onPart Called with the length of each part when it has arrived. Ends the answer when it throws. */
+function readText({ body }: Response, onPart: (length: number) => void): Promise<string> {
   const heard = new TransformStream<Uint8Array<ArrayBuffer>, Uint8Array<ArrayBuffer>>({
     transform: (part, answer) => {
-      onPart();
+      onPart(part.length);
       answer.enqueue(part);
     },
   });
 
   return new Response(body?.pipeThrough(heard)).text();
+}
+
+/** Whether the page can read the answer without standing still for long. Millions of empty lists take minutes. */
+function isReadable(json: string): boolean {
+  let depth = 0;
+  let parts = 0;
+
+  for (let i = 0; i < json.length; i++) {
+    const character = json[i];
+    if (character === '"') {
+      i = endOfText(json, i);
+    } else if (character === '[' || character === '{') {
+      depth++;
+      parts++;
+    } else if (character === ']' || character === '}') {
+      depth--;
+    } else if (character === ':') {
+      parts++;
+    }
+    if (depth > MAX_DEPTH || parts > MAX_PARTS) {
+      return false;
+    }
+  }
+
+  return true;
+}
+
+/** @param start Where its quotation mark stands. */
+function endOfText(json: string, start: number): number {
+  let end = start;
+  let backslashes: number;
+  do {
+    end = json.indexOf('"', end + 1);
+    backslashes = 0;
+    while (json[end - 1 - backslashes] === '\\') {
+      backslashes++;
+    }
+  } while (backslashes % 2);
+
+  return end < 0 ? json.length : end;
 }

@@ -23,8 +23,8 @@ const HEADERS = [
   'x-content-type-options',
 ];
 
-const folder = mkdtempSync(join(tmpdir(), 'nginx-'));
-const published = join(folder, 'calvenor');
+let folder = '';
+let published = '';
 let nginx: ChildProcess | undefined;
 
 /** Runs the commands of the documentation. */
@@ -64,6 +64,11 @@ test.skip(
   process.platform !== 'linux' || !!spawnSync('nginx', ['-v']).error,
   'The documented commands and the configuration need nginx on Linux',
 );
+
+test.beforeAll(() => {
+  folder = mkdtempSync(join(tmpdir(), 'nginx-'));
+  published = join(folder, 'calvenor');
+});
 
 test.afterAll(async () => {
   await stopNginx();

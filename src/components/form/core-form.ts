@@ -445,7 +445,9 @@ export class CoreForm<Work extends object, Answer = any> {
       await this.discard();
     }
     this.noticeChanges();
-    const failure = await this.storeDraft().catch(() => undefined);
+    // A large file takes its time, and is stored without the page, too.
+    const enough = new Promise((resolve) => setTimeout(resolve, PATIENCE));
+    const failure = await Promise.race([this.storeDraft().catch(() => undefined), enough]);
     if (failure) {
       const question = this.translate.instant('core.confirmcanceledit');
       const content = this.noticedContent;

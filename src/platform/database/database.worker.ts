@@ -1,7 +1,7 @@
 import initSqlite from '@sqlite.org/sqlite-wasm';
 import type { SAHPoolUtil, Sqlite3Static } from '@sqlite.org/sqlite-wasm';
 
-import { DatabaseEngine, databaseFailure, isDamage } from './engine';
+import { DatabaseEngine, databaseFailure } from './engine';
 import {
   APPLICATION_DATABASE,
   type DatabaseAnswer,
@@ -9,6 +9,7 @@ import {
   type DatabaseOperation,
   type DatabaseRequest,
 } from './protocol';
+import { rescue } from './rescue';
 import { freeReserve, keepReserve } from './reserve';
 
 /**
@@ -72,6 +73,15 @@ scope.onmessage = ({ data }: MessageEvent<DatabaseRequest>): void => {
   }
   if (data.op === 'load') {
     wantEngine();
+
+    return;
+  }
+  if (data.op === 'live') {
+    void navigator.locks.request(data.lock, () => {
+      post({ event: 'lives' });
+
+      return new Promise(() => undefined);
+    });
 
     return;
   }
@@ -298,7 +308,38 @@ async function setAside(name: string): Promise<void> {
     await copy.write(pool!.exportFile(path(name) + suffix) as Uint8Array<ArrayBuffer>);
     await copy.close();
   }
+  const rescued = readRest(name);
   deleteDatabase(name);
+  if (rescued?.length) {
+    await pool!.importDb(path(name), rescued);
+  }
+}
+
+/** Gives a new database with what can still be read of a damaged one; nothing when that is nothing. */
+function readRest(name: string): Uint8Array | undefined {
+  const db = new sqlite.oo1.DB(':memory:');
+  const copy = new DatabaseEngine(sqlite, db);
+  try {
+    engines.get(name)?.close();
+    engines.delete(name);
+    const damaged = new pool!.OpfsSAHPoolDb(path(name));
+    try {
+      // A log beside the file can only be read with this.
+      damaged.exec('PRAGMA locking_mode=EXCLUSIVE');
+      rescue(new DatabaseEngine(sqlite, damaged), copy);
+    } finally {
+      damaged.close();
+    }
+  } catch {
+    // What came before the failure is whole.
+  }
+  try {
+    return sqlite.capi.sqlite3_js_db_export(db);
+  } catch {
+    return undefined;
+  } finally {
+    copy.close();
+  }
 }
 
 function answer(engine: DatabaseEngine, request: Extract<DatabaseOperation, { op: 'run' | 'batch' }>): unknown {
@@ -319,7 +360,7 @@ async function openDatabase(name: string): Promise<DatabaseEngine> {
     db.exec('PRAGMA locking_mode=EXCLUSIVE; PRAGMA journal_mode=WAL; PRAGMA synchronous=NORMAL;');
   } catch (error) {
     db.close();
-    throw isDamage(sqlite, error) ? Object.assign(error as Error, { errorcode: 'databasedamaged' }) : error;
+    throw error;
   }
   const engine = new DatabaseEngine(sqlite, db);
   engines.set(name, engine);

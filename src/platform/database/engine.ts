@@ -82,9 +82,9 @@ export class DatabaseEngine {
   }
 }
 
-/** Whether the file is no database any more. */
-export function isDamage({ capi }: Sqlite3Static, error: unknown): boolean {
-  return [capi.SQLITE_CORRUPT, capi.SQLITE_NOTADB].includes((error as { resultCode?: number }).resultCode as never);
+/** Whether the file is no database any more, or a part of it can't be read. The lowest byte has the kind of error. */
+function isDamage({ capi }: Sqlite3Static, resultCode = 0): boolean {
+  return [capi.SQLITE_CORRUPT, capi.SQLITE_NOTADB].includes((resultCode & 0xff) as never);
 }
 
 /**
@@ -102,6 +102,8 @@ export function databaseFailure(sqlite: Sqlite3Static | undefined, error: unknow
     name === 'QuotaExceededError' ||
     (!!sqlite && resultCode === sqlite.capi.SQLITE_FULL) ||
     (!!cause && FULL.has(cause.name));
+  const isDamaged = !!sqlite && isDamage(sqlite, resultCode);
+  const kind = isFull ? 'diskfull' : isDamaged ? 'databasedamaged' : 'databaseerror';
 
-  return { message: message ?? String(error), errorcode: errorcode ?? (isFull ? 'diskfull' : 'databaseerror') };
+  return { message: message ?? String(error), errorcode: errorcode ?? kind };
 }

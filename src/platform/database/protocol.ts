@@ -8,7 +8,7 @@ export type DatabaseOperation =
   | { op: 'run'; db: string; sql: string; params: unknown[] }
   | { op: 'batch'; db: string; statements: SQLiteDBStatement[] }
   | { op: 'delete'; db: string }
-  /** Puts a copy of a damaged database aside and makes room for a new one. */
+  /** Puts a copy of a damaged database aside, and makes a new one of what can still be read. */
   | { op: 'setaside'; db: string };
 
 export type DatabaseRequest =
@@ -16,7 +16,9 @@ export type DatabaseRequest =
   /** Asks for the databases; an event tells what came of it. */
   | { op: 'start'; takeOver: boolean }
   /** Somebody new has their first screen, so that the engine can come. */
-  | { op: 'load' };
+  | { op: 'load' }
+  /** Asks the worker to hold a lock as long as it lives: the page learns from that when it has ended. */
+  | { op: 'live'; lock: string };
 
 export interface DatabaseRows {
   rows: Record<string, unknown>[];
@@ -35,6 +37,8 @@ export type DatabaseErrorCode = 'databaseelsewhere' | 'databasedamaged' | 'diskf
 
 export type DatabaseEvent =
   | { event: 'ready' }
+  /** The worker holds the lock that the page has named. */
+  | { event: 'lives' }
   /** Nothing is stored yet. The engine comes once it is asked for. */
   | { event: 'new' }
   /** Another tab has the databases. */

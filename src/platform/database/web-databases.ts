@@ -28,6 +28,8 @@ const ENGINE_DELAY_MS = 15000;
 
 interface PendingRequest {
   request: DatabaseOperation & { id: number };
+  /** A worker has ended before it answered. */
+  hasFailed?: boolean;
   resolve(value: any): void;
   reject(error: unknown): void;
 }
@@ -45,6 +47,8 @@ export class WebDatabases implements SQLiteDBPlugin {
   readonly damaged = new BehaviorSubject('');
 
   private worker?: Worker;
+  /** The lock that the worker holds as long as it lives. */
+  private life = '';
   private lastId = 0;
   /** What the worker has been asked and has not answered. */
   private readonly sent = new Map<number, PendingRequest>();
@@ -73,6 +77,7 @@ export class WebDatabases implements SQLiteDBPlugin {
   start(): void {
     if (!this.worker) {
       this.worker = this.createWorker();
+      this.post({ op: 'live', lock: (this.life = `calvenor-databases ${crypto.randomUUID()}`) });
       this.post({ op: 'start', takeOver: false });
     }
   }
@@ -180,7 +185,39 @@ export class WebDatabases implements SQLiteDBPlugin {
     }
   }
 
+  /** The system may end a worker at any time, and nothing else tells. */
+  private async replaceWhenEnded(life: string): Promise<void> {
+    await navigator.locks.request(life, () => undefined);
+    if (life !== this.life) {
+      return;
+    }
+    console.error('The database worker has ended');
+    for (const pending of this.sent.values()) {
+      if (pending.hasFailed) {
+        // It may be the very reason.
+        pending.reject({ message: 'The database worker has ended', errorcode: 'databaseerror' });
+      } else {
+        pending.hasFailed = true;
+        this.waiting.push(pending);
+      }
+    }
+    this.sent.clear();
+    this.worker = undefined;
+    if (this.state.value === 'starting') {
+      // The next one may not get any further.
+      this.change('failed');
+    } else {
+      this.change('starting');
+      this.start();
+    }
+  }
+
   private follow(event: DatabaseEvent): void {
+    if (event.event === 'lives') {
+      void this.replaceWhenEnded(this.life);
+
+      return;
+    }
     this.isNew = event.event === 'new';
     if (event.event === 'new') {
       const waiting = this.waiting.sort((a, b) => a.request.id - b.request.id);

@@ -18,6 +18,7 @@ import { CorePackageOrigins, type OriginChoice, type PackageRun, aborted } from 
 import { type CorePackageApi, CorePackagesProvider, PACKAGE_LAUNCHES } from './packages';
 import { CorePackageResults, type StoredLaunch } from './results';
 import { CorePackageSources, type PackageSource, type PackageSourceOptions, applicationAddress } from './sources';
+import { watchTaps } from './taps';
 
 export interface CorePackageOptions extends Omit<PackageSourceOptions, 'site' | 'owner'> {
   api?: CorePackageApi;
@@ -539,14 +540,14 @@ function listen(
   callback: (event: PackageEvent, isTapped?: boolean) => void,
   signal: AbortSignal,
 ): void {
+  const mayBeTapped = watchTaps(signal);
   const receive = (message: MessageEvent & { userActivation?: UserActivation | null }): void => {
     const { source, origin, data, userActivation } = message;
     const event = data?.[PACKAGE_EVENT];
     if (event && source === frame.contentWindow && origin === expected) {
-      // Some browsers say whether the user has tapped in the frame that speaks. The application's own
-      // `navigator.userActivation` is that of all frames: it only knows that nobody has tapped at all.
-      const isTapped = navigator.userActivation?.isActive === false ? false : undefined;
-      callback(event, 'userActivation' in message ? !!userActivation?.isActive : isTapped);
+      // Some browsers say whether the user has tapped in the frame that speaks.
+      const isTapped = 'userActivation' in message ? !!userActivation?.isActive : undefined;
+      callback(event, isTapped ?? (event.type === 'link' && !mayBeTapped() ? false : undefined));
     }
   };
   addEventListener('message', receive, { signal });

@@ -166,28 +166,76 @@ test('damaged data makes room for new data, and the rest stays', async ({ app, s
   expect(await (await siteDb()).evaluate((db) => db.getAllRecords('unsent'))).toEqual([{ answer: 42 }]);
 });
 
-/** Overwrites the files of a database and tells how many they were. */
-function damage(page: Page, name: string): Promise<number> {
-  return page.evaluate(async (start) => {
-    const HEADER = 4096;
-    const damageIn = async (folder: FileSystemDirectoryHandle): Promise<number> => {
-      let count = 0;
-      for await (const entry of (folder as any).values()) {
-        if (entry.kind === 'directory') {
-          count += await damageIn(entry);
-        } else if ((await (await entry.getFile()).slice(0, start.length).text()) === start) {
-          const file = await entry.createWritable({ keepExistingData: true });
-          await file.write({ type: 'write', position: HEADER, data: new Uint8Array(9000).fill(7) });
-          await file.close();
-          count++;
+test('data that is damaged further back leaves the account and all that can be read', async ({
+  app,
+  address,
+  signIn,
+}) => {
+  await signIn();
+  const getDb = async () => (await findService(app, 'getMainMenuId')).evaluateHandle((service) => service.getDB());
+  const position = await (
+    await getDb()
+  ).evaluate(async (db) => {
+    await db.execute('CREATE TABLE poems (text)');
+    await db.execute("INSERT INTO poems VALUES ('Half a poem')");
+    const { rows } = await db.execute(
+      "SELECT (rootpage - 1) * page_size AS position FROM sqlite_master, pragma_page_size WHERE name = 'core_config'",
+    );
+    await db.execute('PRAGMA wal_checkpoint(TRUNCATE)');
+
+    return rows.item(0).position;
+  });
+  await app.goto(`${address}assets/manifest.json`);
+  await expect(async () => expect(await damage(app, '/Calvenor', position)).toBeGreaterThan(0)).toPass();
+  await app.goto(address);
+  const message = app.getByRole('alertdialog', { name: 'Some of your data is damaged' });
+  await message.getByRole('button', { name: 'Start afresh' }).click();
+  await expect(message).toBeHidden();
+  await expect(app.getByRole('tab', { name: 'More' })).toBeVisible();
+  expect(await (await getDb()).evaluate((db) => db.getAllRecords('poems'))).toEqual([{ text: 'Half a poem' }]);
+});
+
+test('a database worker that ends is replaced, and what was written meanwhile arrives', async ({ app, signIn }) => {
+  await signIn();
+  const db = await (await findService(app, 'getMainMenuId')).evaluateHandle((service) => service.getDB());
+  for (const worker of app.workers()) {
+    await worker.evaluate(() => self.name === 'databases' && self.close());
+  }
+  await db.evaluate((opened) => opened.insertRecord('core_config', { name: 'after', value: 'x' }));
+  expect(await db.evaluate((opened) => opened.getRecord('core_config', { name: 'after' }))).toMatchObject({
+    value: 'x',
+  });
+});
+
+/** Overwrites a part of the files of a database and tells how many files they were. */
+function damage(page: Page, name: string, position = 0): Promise<number> {
+  return page.evaluate(
+    async ([start, offset]) => {
+      const HEADER = 4096;
+      const damageIn = async (folder: FileSystemDirectoryHandle): Promise<number> => {
+        let count = 0;
+        for await (const entry of (folder as any).values()) {
+          if (entry.kind === 'directory') {
+            count += await damageIn(entry);
+          } else if ((await (await entry.getFile()).slice(0, start.length).text()) === start) {
+            const file = await entry.createWritable({ keepExistingData: true });
+            await file.write({
+              type: 'write',
+              position: HEADER + offset,
+              data: new Uint8Array(offset ? HEADER : 9000).fill(7),
+            });
+            await file.close();
+            count++;
+          }
         }
-      }
 
-      return count;
-    };
+        return count;
+      };
 
-    return damageIn(await navigator.storage.getDirectory());
-  }, name);
+      return damageIn(await navigator.storage.getDirectory());
+    },
+    [name, position] as const,
+  );
 }
 
 test('a killed browser loses nothing that was written', async ({ address }) => {

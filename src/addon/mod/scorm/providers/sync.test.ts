@@ -136,7 +136,7 @@ test.each([true, false])(
     await first.say({ [status]: 'incomplete', [score]: '20', [place]: '2' });
     await send();
     if (!isOnline) {
-      site.faults.set('mod_scorm_save_tracks', { kind: 'drop' });
+      site.faults.set('*', { kind: 'drop' });
     }
     const second = await open(services, name, siteId);
     const passed = { [status]: 'passed', [score]: '95', 'cmi.comments': 'easy' };
