@@ -15,6 +15,7 @@ import { IonFooter } from '@ionic/angular/ion-footer';
 import { IonHeader } from '@ionic/angular/ion-header';
 import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { pairwise } from 'rxjs';
 
 import { CoreNetworkError, type CoreWSError } from '@classes/errors';
 import { CoreComponentsModule } from '.@components/components.module';
@@ -26,6 +27,7 @@ import type { CoreQuestionBehaviourButton, CoreQuestionRecord } from '@core/ques
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CORE_FORM_AROUND } from '@directives/form-draft';
 import { CorePipesModule } from '.@pipes/pipes.module';
+import { WebDatabases } from '@platform/database/web-databases';
 import { CoreAppProvider } from '@providers/app';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreLoader } from '@providers/loader/loader';
@@ -168,6 +170,9 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
   private readonly observers = [
     this.autoSave.onError().subscribe((failed) => (this.saveFailed = failed)),
     this.app.onlineChanges.subscribe((isOnline) => isOnline && this.reachable()),
+    inject(WebDatabases)
+      .state.pipe(pairwise())
+      .subscribe(([before, now]) => before !== 'ready' && now === 'ready' && void this.returnFromOtherTab()),
   ];
   private readonly answering = [CoreEventsProvider.SESSION_RENEWED, CoreEventsProvider.SITE_ANSWERS_AGAIN].map((name) =>
     this.events.on(name, () => this.reachable(), this.siteId),
@@ -428,6 +433,22 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
       await this.loadPage(await sitting.findPage());
       // The questions can be answered without it.
       void this.loadNavigation().catch(() => undefined);
+    }
+  }
+
+  /** The user may have gone on with the attempt there, or finished it. */
+  private async returnFromOtherTab(): Promise<void> {
+    try {
+      await this.frame.runInOrder(async () => {
+        this.reloadNavigaton = true;
+        if (this.showSummary) {
+          await this.loadSummary();
+        } else if (this.showsQuestions) {
+          await this.goOn(this.sitting!);
+        }
+      });
+    } catch (error) {
+      this.fail(error, 'addon.mod_quiz.errorgetquestions');
     }
   }
 
