@@ -12,6 +12,7 @@ import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { CoreNetworkError } from '@classes/errors';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreConfigConstants, type CoreDemoSite, type CoreFixedSite } from '@configconstants';
+import { hostConfirms } from '@platform/told';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreAppProvider } from '@providers/app';
@@ -98,7 +99,7 @@ export class CoreLoginSitePage {
     const loading = this.domUtils.showModalLoading();
     try {
       const demo = this.sites.getDemoSiteData(url);
-      await (demo ? this.openDemoSite(demo, loading) : this.checkSite(url, loading));
+      await (demo && (await hostConfirms()) ? this.openDemoSite(demo, loading) : this.checkSite(url, loading));
     } finally {
       loading.dismiss();
     }
