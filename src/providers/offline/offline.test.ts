@@ -325,12 +325,16 @@ describe('offline work', () => {
 
   describe('that alone does not get through to the site', () => {
     const tries: string[] = [];
+    let silence: Promise<void>;
 
     beforeEach(async () => {
       tries.length = 0;
       const { fetch } = globalThis;
       vi.spyOn(globalThis, 'fetch').mockImplementation(async (url, request) => {
         const [word] = /Forbidden\w*/.exec(String(request?.body)) ?? [];
+        if (word === 'ForbiddenToo') {
+          await silence;
+        }
 
         return word ? (tries.push(word), new Response('<h1>Not here</h1>')) : fetch(url, request);
       });
@@ -365,7 +369,19 @@ describe('offline work', () => {
     test('holds up nothing where new pieces say nothing of one another', async () => {
       Object.assign(services.get(BoardSync), { areIndependent: true });
       await services.get(CoreOfflineQueue).sendAll();
-      expect(onSite()).toEqual(['Next', 'Plan', 'Other']);
+      expect(onSite().sort()).toEqual(['Next', 'Other', 'Plan']);
+    });
+
+    test('delays nothing else when more of the same kind follows it', async () => {
+      let end!: () => void;
+      silence = new Promise((resolve) => (end = resolve));
+      await offline.keep({ board: 1, mark: 'second', text: 'ForbiddenToo' });
+      Object.assign(services.get(BoardSync), { areIndependent: true });
+      const sending = services.get(CoreOfflineQueue).sendAll();
+      await vi.waitFor(() => expect(onSite().sort()).toEqual(['Next', 'Other', 'Plan']));
+      end();
+      await sending;
+      expect(tries).toEqual(['Forbidden', 'ForbiddenToo']);
     });
 
     test('is tried more and more rarely, whatever else the site takes, and when its user wants that', async () => {
