@@ -193,6 +193,38 @@ test('an attempt that goes on elsewhere keeps the newest answer to each question
   expect(attempt.questions.slice(0, 2).map(({ response }) => response['answer'])).toEqual(['1', 'Osmosis']);
 });
 
+test('an attempt that went on in another tab comes back with the answers that count', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  await openCourse(COURSE);
+  await begin(app, 'For the train');
+  const answer = question(app, 2).getByLabel('Answer');
+  await answer.fill('Diffusion');
+  await expectStored(app, 'Diffusion');
+  const second = await app.context().newPage();
+  await second.goto(app.url());
+  await second.getByRole('button', { name: 'Use it here' }).click();
+  await expect(app.getByRole('button', { name: 'Use it here' })).toBeVisible();
+
+  const [attempt] = attemptsAt(site.world);
+  const prefix = `q${attempt.usage}:2_`;
+  await site.callAs('mina', 'mod_quiz_process_attempt', {
+    attemptid: attempt.id,
+    data: {
+      [`${prefix}:sequencecheck`]: '1',
+      [`${prefix}answer`]: 'Osmosis',
+      [`${prefix}:answered`]: String(Date.now()),
+    },
+    preflightdata: {},
+    finishattempt: false,
+    timeup: false,
+  });
+  await app.getByRole('button', { name: 'Use it here' }).click();
+  await expect(answer).toHaveValue('Osmosis');
+});
+
 test('a password is asked once for an attempt, and one that is wrong or has changed can be mended', async ({
   app,
   site,

@@ -15,6 +15,7 @@ import { IonFooter } from '@ionic/angular/ion-footer';
 import { IonHeader } from '@ionic/angular/ion-header';
 import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { pairwise } from 'rxjs';
 
 import { CoreNetworkError, type CoreWSError } from '@classes/errors';
 import { CoreComponentsModule } from '.@components/components.module';
@@ -26,6 +27,7 @@ import type { CoreQuestionBehaviourButton, CoreQuestionRecord } from '@core/ques
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CORE_FORM_AROUND } from '@directives/form-draft';
 import { CorePipesModule } from '.@pipes/pipes.module';
+import { WebDatabases } from '@platform/database/web-databases';
 import { CoreAppProvider } from '@providers/app';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreLoader } from '@providers/loader/loader';
@@ -167,10 +169,13 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
   );
   private readonly observers = [
     this.autoSave.onError().subscribe((failed) => (this.saveFailed = failed)),
-    this.app.onlineChanges.subscribe((isOnline) => isOnline && this.reachable()),
+    this.app.onlineChanges.subscribe((isOnline) => isOnline && this.sendUnsentAnswers()),
+    inject(WebDatabases)
+      .state.pipe(pairwise())
+      .subscribe(([before, now]) => before !== 'ready' && now === 'ready' && void this.returnFromOtherTab()),
   ];
   private readonly answering = [CoreEventsProvider.SESSION_RENEWED, CoreEventsProvider.SITE_ANSWERS_AGAIN].map((name) =>
-    this.events.on(name, () => this.reachable(), this.siteId),
+    this.events.on(name, () => this.sendUnsentAnswers(), this.siteId),
   );
   private readonly frame = new CoreCourseAttemptFrame(this.component, this.quizId, this.siteId);
   private sitting?: AddonModQuizSitting;
@@ -399,7 +404,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
           );
           this.sitting = sitting;
           if (progress) {
-            sitting.take(progress);
+            sitting.adoptProgress(progress);
           }
           await this.goOn(sitting);
 
@@ -423,11 +428,27 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     const { work, isRefused } = (await sitting.getWaiting()) ?? {};
     // What the site has refused, perhaps for an old password, is done again.
     if (!isRefused && (work?.finish || work?.timeup)) {
-      this.wait();
+      this.showWaitingForSite();
     } else {
       await this.loadPage(await sitting.findPage());
       // The questions can be answered without it.
       void this.loadNavigation().catch(() => undefined);
+    }
+  }
+
+  /** The user may have gone on with the attempt there, or finished it. */
+  private async returnFromOtherTab(): Promise<void> {
+    try {
+      await this.frame.runInOrder(async () => {
+        this.reloadNavigaton = true;
+        if (this.showSummary) {
+          await this.loadSummary();
+        } else if (this.showsQuestions) {
+          await this.goOn(this.sitting!);
+        }
+      });
+    } catch (error) {
+      this.fail(error, 'addon.mod_quiz.errorgetquestions');
     }
   }
 
@@ -551,7 +572,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
   private async followButton(slot: number): Promise<void> {
     this.pressed.add(slot);
     try {
-      if (await this.sitting!.later) {
+      if (await this.sitting!.lastSending) {
         await this.frame.runInOrder(() => this.fixSequenceChecks(slot));
         // The user may be at another question by now.
         this.announcer.say(this.questions.find((question) => question.slot === slot)?.status ?? '');
@@ -611,7 +632,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
       } else if (isSent) {
         this.finished(true);
       } else {
-        this.wait();
+        this.showWaitingForSite();
       }
     } finally {
       if (!isOver && this.showsQuestions) {
@@ -621,7 +642,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
   }
 
   /** Nothing can be changed any more, and everything goes out as soon as the site can be reached. */
-  private wait(): void {
+  private showWaitingForSite(): void {
     this.phase = 'waiting';
     this.clock.stop();
     this.frame.allowSync();
@@ -629,7 +650,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
   }
 
   /** The site takes answers again. Those that could not be sent go out without another tap. */
-  private reachable(): void {
+  private sendUnsentAnswers(): void {
     if (this.sitting && this.phase !== 'waiting') {
       void this.autoSave.save();
     }
