@@ -16,7 +16,12 @@ export async function lockWithDatabases<T>(
   let done!: Promise<T>;
   await navigator.locks.request(name, options, async (lock) => {
     done = work(lock);
-    await firstValueFrom(race(done.catch(() => undefined), lost));
+    await firstValueFrom(
+      race(
+        done.catch(() => undefined),
+        lost,
+      ),
+    );
   });
 
   return done;

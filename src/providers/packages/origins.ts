@@ -70,9 +70,7 @@ export class CorePackageOrigins {
 
     return navigator.locks.request(RUN, async () => {
       const others = (await this.getRunning()).filter((other) => other.name !== name);
-      const origin = isPossible
-        ? own
-        : shared.find((candidate) => !others.some((other) => other.origin === candidate));
+      const origin = isPossible ? own : shared.find((candidate) => !others.some((other) => other.origin === candidate));
       if (origin && !run.end.signal.aborted) {
         await hold(lockOf({ origin, name, id: run.id }), run.end.signal);
       }
