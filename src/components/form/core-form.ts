@@ -529,7 +529,7 @@ export class CoreForm<Work extends object, Answer = any> {
     const { patience = PATIENCE } = this.options;
     const answer: Answer | undefined = await this.queue.sendItem(item, patience < Infinity ? patience : undefined);
     if (!this.options.isQuiet) {
-      const text = answer === undefined ? this.queue.waitingText : 'core.form.sent';
+      const text = answer === undefined ? await this.queue.getWaitingText(item) : 'core.form.sent';
       this.domUtils.showToast(text, true, 3000, '', false);
     }
 
