@@ -49,14 +49,11 @@ export class OfflineRows {
     return rows.map(({ files }) => files);
   }
 
-  /**
-   * Gives the groups of work that have something to send, beginning with the one that has waited longest. Those in which
-   * something has failed come last: a call that is blocked may take half a minute each time.
-   */
+  /** Gives the groups of work that have something to send, beginning with the one that has waited longest. */
   getWaiting(): Promise<Pick<OfflineRow, 'component' | 'syncid'>[]> {
     return this.db.getRecordsSql(
       `SELECT component, syncid FROM ${TABLE} WHERE refused = 0 AND saved = 1
-        GROUP BY component, syncid ORDER BY max(problem IS NOT NULL), min(turn), min(id)`,
+        GROUP BY component, syncid ORDER BY min(turn), min(id)`,
     );
   }
 
