@@ -476,8 +476,13 @@ describe('offline work', () => {
     const queue = services.get(CoreOfflineQueue);
     await queue.sendAll();
     expect(onSite()).toEqual(['Other']);
-    const [item] = await services.get(CoreOfflineStore).getAll(siteId);
+    const store = services.get(CoreOfflineStore);
+    const [item] = await store.getAll(siteId);
     expect(item).toMatchObject({ isRefused: false, problem: { message: 'core.offline.needsnewer' } });
+    const draft = JSON.stringify({ work: { text: 'Half' }, page: { name: 'TestPage', params: {} }, version: 2 });
+    await db.updateRecordsWhere(OFFLINE_TABLE.name, { draft }, 'key = ?', ['plan']);
+    expect((await store.describe((await store.getAll(siteId))[0])).text).toBe('Half');
+    await db.updateRecordsWhere(OFFLINE_TABLE.name, { draft: null }, 'key = ?', ['plan']);
     await expect(queue.sendNow(siteId)).rejects.toThrow('core.offline.needsnewer');
     await expect(offline.save({ board: 1, mark: 'plan', text: 'Older' })).rejects.toThrow('core.offline.needsnewer');
     await expect(offline.inForm({ board: 1, mark: 'plan', text: '' }).open()).rejects.toThrow('needsnewer');

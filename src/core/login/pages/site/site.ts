@@ -9,6 +9,7 @@ import { IonList } from '@ionic/angular/ion-list';
 import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
+import { CoreNetworkError } from '@classes/errors';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreConfigConstants, type CoreDemoSite, type CoreFixedSite } from '@configconstants';
 import { hostConfirms } from '@platform/told';
@@ -112,6 +113,8 @@ export class CoreLoginSitePage {
     void this.navigator.openModal('CoreLoginSiteErrorPage', {
       siteUrl,
       issue: this.domUtils.getErrorMessage(error, true),
+      // A missing answer may come from a wrong address. Any other error names the reason.
+      ...(!(error instanceof CoreNetworkError) && { isReason: true }),
     });
   }
 
