@@ -43,7 +43,7 @@ const FIRST: OfflinePlace = { turn: 0, id: 0 };
  */
 @Injectable({ providedIn: 'root' })
 export class CoreOfflineQueue {
-  static readonly CHANGED = CoreOfflineStore.CHANGED;
+  static readonly CHANGED = CoreOfflineTaken.CHANGED;
   /** Triggered once when the waiting work with one sync id has been sent or refused, as far as that was possible. */
   static readonly SETTLED = CoreOfflineTaken.SETTLED;
   /** Triggered like `SETTLED`, but only for work that was sent in the background. Screens have to load again then. */
