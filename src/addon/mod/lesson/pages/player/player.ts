@@ -198,6 +198,7 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
       (isOnline) => isOnline && void this.sitting?.deliver().catch((error) => this.fail(error)),
     ),
     this.visibility.changes.subscribe((isShown) => !isShown && void this.navigator.closeModal()),
+    this.frame.returns.subscribe(() => void this.returnFromOtherTab()),
   ];
   private readonly sent = this.events.on(
     CoreOfflineQueue.SETTLED,
@@ -433,6 +434,22 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
     }
   }
 
+  /** What is asked here may have been answered there. */
+  private async returnFromOtherTab(): Promise<void> {
+    await this.alone(async () => {
+      if (this.isPlaying) {
+        const { count } = this.sitting!.place.retake;
+        const place = await this.sitting!.goOn();
+        if (place.end || place.retake.count !== count) {
+          if (this.questionForm.isOpen) {
+            await this.questionForm.discard();
+          }
+          await this.goOn(place);
+        }
+      }
+    }, true);
+  }
+
   /** Goes where the last step has led. */
   private async showNextStep(place: AddonModLessonPlace): Promise<void> {
     const { result, end } = place;
@@ -572,9 +589,7 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
       return;
     }
     await this.frame.runInOrder(async () => {
-      while (this.questionForm.isSaving) {
-        await new Promise((resolve) => setTimeout(resolve, 50));
-      }
+      await this.questionForm.whenSaved();
       this.isWorking = true;
       try {
         await work();
