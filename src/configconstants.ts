@@ -12,8 +12,8 @@ export interface CoreDemoSite {
 }
 
 /** What whoever builds or serves the application says in its page. */
-function readFromPage(name: string): string | undefined {
-  return globalThis.document?.querySelector<HTMLMetaElement>(`meta[name="calvenor-${name}"]`)?.content;
+export function readFromPage(name: string, page = globalThis.document): string | undefined {
+  return page?.querySelector<HTMLMetaElement>(`meta[name="calvenor-${name}"]`)?.content;
 }
 
 /** Build-time configuration. Change it here to brand the application or to tie it to one site. */

@@ -1,18 +1,10 @@
 import { createReadStream, existsSync, readFileSync, statSync } from 'node:fs';
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { extname, join, posix, sep } from 'node:path';
+import { join, posix, relative, sep } from 'node:path';
 import { createGzip, gzipSync } from 'node:zlib';
 
-const TYPES: Record<string, string> = {
-  '.css': 'text/css; charset=utf-8',
-  '.html': 'text/html; charset=utf-8',
-  '.js': 'text/javascript; charset=utf-8',
-  '.json': 'application/json',
-  '.png': 'image/png',
-  '.svg': 'image/svg+xml',
-  '.wasm': 'application/wasm',
-  '.woff2': 'font/woff2',
-};
+import { headersOf } from '../src/platform/service-worker/headers';
+
 const COMPRESSED = /^(text|application\/(json|wasm)|image\/svg)/;
 
 /** Packages may set cookies for all names beside theirs: browsers keep 180 of 4 kB each, and send them all. */
@@ -36,23 +28,8 @@ export function answerWithApplication(
     return;
   }
 
-  const type = TYPES[extname(file)] ?? 'application/octet-stream';
-  const packageOrigins = (told['package-origin'] ?? '')
-    .split(' ')
-    .filter(Boolean)
-    .map((origin) => `"${origin}"`);
-  const hashed = /-([A-Z0-9]{8}|[a-f0-9]{8})\.\w+$/.test(file);
-  const headers = {
-    'Content-Type': type,
-    'Cache-Control': hashed ? 'public, max-age=31536000, immutable' : 'no-cache',
-    'X-Content-Type-Options': 'nosniff',
-    ...(extname(file) === '.html' && {
-      // Whoever could show the application in a frame could lay it under a page of their own.
-      'Content-Security-Policy': "frame-ancestors 'none'",
-      // Learning packages say the most important thing when they close. Some browsers are about to cut them short.
-      'Permissions-Policy': `unload=(${['self', ...packageOrigins].join(' ')})`,
-    }),
-  };
+  const headers = headersOf(relative(folder, file), told['package-origin']);
+  const type = headers['Content-Type'];
 
   if (path === '/' || path === '/index.html') {
     const metas = Object.entries(told).map(
@@ -87,9 +64,8 @@ export function answerWithPackages(
 ): void {
   const { file } = findFile(folder, request);
   response.writeHead(file ? 200 : 404, {
-    'Content-Type': TYPES[file ? extname(file) : '.html'],
+    ...headersOf(file ? relative(folder, file) : ''),
     'Cache-Control': 'no-cache',
-    'X-Content-Type-Options': 'nosniff',
     // Nobody but the application may show packages, and ask for their results; and no worker outlives its page. A package
     // can also borrow the rights of a page that isn't there.
     'Content-Security-Policy': `frame-ancestors ${application}; worker-src 'self'`,

@@ -1,3 +1,4 @@
+import { takeLine } from './line';
 import { checkStoredScripts, mendScripts } from './service-worker/check-scripts';
 import { showStartFailure } from './start-failure';
 
@@ -18,7 +19,11 @@ const PAUSES_MS = [300, 1500];
 const isAtHand = (): boolean => 'cordova' in self || !!navigator.serviceWorker?.controller;
 let known: ReturnType<typeof list> | undefined;
 const loads = new Map<string, Promise<void>>();
-let needs = isAtHand() ? undefined : fetchNeeds();
+let needs: Promise<ScriptNeeds> | undefined;
+if (!isAtHand()) {
+  // Whoever needs it hears that it can't be had.
+  fetchNeeds().catch(() => undefined);
+}
 
 /**
  * Stands in for `import()` in the built application.
@@ -29,9 +34,10 @@ let needs = isAtHand() ? undefined : fetchNeeds();
  */
 async function loadScript<T>(importNow: () => Promise<T>, name: string): Promise<T> {
   if (!isAtHand()) {
-    const all = await (needs ??= fetchNeeds());
     try {
-      await Promise.all(all ? (all.needs[name] ?? []).map((index) => load(all.names[index])) : [load(name)]);
+      await takeLine(
+        fetchNeeds().then((all) => Promise.all((all.needs[name] ?? []).map((index) => load(all.names[index])))),
+      );
     } catch (error) {
       failAtStart();
       // Without a connection `fetch` throws a `TypeError`, as a fault of the application would.
@@ -46,7 +52,12 @@ async function loadScript<T>(importNow: () => Promise<T>, name: string): Promise
     if (!isMended) {
       // Who is writing something keeps it.
       if (FIRST_SCREEN.includes(name) && !document.querySelector('input, textarea, [contenteditable]')) {
-        showStartFailure(() => mendNeeds(name).then((isThere) => (isThere ? undefined : Promise.reject(error))));
+        showStartFailure(async () => {
+          // Without a worker a new start asks the host for all of it.
+          if (navigator.serviceWorker?.controller && !(await mendNeeds(name))) {
+            throw error;
+          }
+        });
       }
       throw error;
     }
@@ -60,17 +71,19 @@ async function mendNeeds(name: string): Promise<boolean> {
   if (!navigator.serviceWorker?.controller) {
     return false;
   }
-  const all = await (needs ??= fetchNeeds());
+  const all = await fetchNeeds().catch(() => undefined);
   const names = all?.needs[name]?.map((index) => all.names[index]) ?? [name];
 
   return mendScripts(names.map((needed) => list().imports[`./${needed}`].replace('./', '')));
 }
 
-function fetchNeeds(): Promise<ScriptNeeds | undefined> {
-  return fetchFile(NEEDS).then(
-    (content) => JSON.parse(new TextDecoder().decode(content)),
-    () => undefined,
-  );
+function fetchNeeds(): Promise<ScriptNeeds> {
+  if (!needs) {
+    needs = fetchFile(NEEDS, (response) => response.json());
+    needs.catch(() => (needs = undefined));
+  }
+
+  return needs;
 }
 
 /** Leaves the script in the browser's cache, where `import()` finds it. */
@@ -78,7 +91,7 @@ function load(name: string): Promise<void> {
   let loading = loads.get(name);
   if (!loading) {
     // Only that it has come is remembered: the page needn't hold all scripts a second time.
-    loading = fetchFile(list().imports[`./${name}`]).then(() => undefined);
+    loading = fetchFile(list().imports[`./${name}`], (response) => response.arrayBuffer()).then(() => undefined);
     loads.set(name, loading);
     loading.catch(() => loads.delete(name));
   }
@@ -100,7 +113,7 @@ function failAtStart(): void {
   }
 }
 
-async function fetchFile(name: string): Promise<ArrayBuffer> {
+async function fetchFile<T>(name: string, read: (response: Response) => Promise<T>): Promise<T> {
   for (let attempt = 0; ; attempt++) {
     try {
       const response = await fetch(new URL(name, document.baseURI), {
@@ -113,7 +126,7 @@ async function fetchFile(name: string): Promise<ArrayBuffer> {
         throw new Error(`${name}: ${response.status}`);
       }
 
-      return await response.arrayBuffer();
+      return await read(response);
     } catch (error) {
       if (attempt === PAUSES_MS.length) {
         throw error;

@@ -8,6 +8,7 @@ import {
   CoreWSError,
 } from '@classes/errors';
 import type { ServerAnswer, ServerFunctionName, ServerParams } from '@classes/server';
+import { takeLine } from '@platform/line';
 
 import { CoreAppProvider } from './app';
 import { CoreSiteClocks } from './site-clocks';
@@ -21,6 +22,8 @@ export interface CoreWSAjaxPreSets {
 
 /** How long a site may be silent, in milliseconds. */
 const TIMEOUT = 30000;
+/** A site that hasn't answered by then is thinking, and leaves the line to others. */
+const BUSY_MS = 5000;
 const ENDPOINT = 'app/call';
 const UPLOAD_ENDPOINT = 'app/upload';
 /** What is sent takes time as well, in bytes per millisecond on a bad connection. Nobody tells how far it has come. */
@@ -59,7 +62,7 @@ export class CoreWSProvider {
     params: ServerParams<N>,
     preSets: CoreWSAjaxPreSets,
   ): Promise<ServerAnswer<N>> {
-    return this.send(preSets.siteUrl, undefined, name, params, preSets.timeout);
+    return takeLine(this.send(preSets.siteUrl, undefined, name, params, preSets.timeout), BUSY_MS);
   }
 
   /**
@@ -88,7 +91,7 @@ export class CoreWSProvider {
     callid?: string,
     original?: object,
   ): Promise<any> {
-    return this.send(siteUrl, token, name, params, timeout, callid, original);
+    return takeLine(this.send(siteUrl, token, name, params, timeout, callid, original), BUSY_MS);
   }
 
   /** Sends a file with the token of an account. */

@@ -15,6 +15,8 @@ import { CoreIconComponent } from '../icon/icon';
   styleUrl: 'download-refresh.scss',
 })
 export class CoreDownloadRefreshComponent {
+  /** What it belongs to, for those who only hear the button. */
+  @Input() name = '';
   @Input() status?: string | null;
   /** Nothing but work that is going on is shown without it. */
   @Input({ transform: flag }) enabled: Flag = false;

@@ -181,6 +181,8 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
     this.toolbarHidden = false;
     if (this.isEmpty && !area.firstElementChild) {
       area.innerHTML = '<p><br></p>';
+      // Firefox would write before it.
+      document.getSelection()?.collapse(area.firstElementChild, 0);
     }
   }
 

@@ -1,6 +1,7 @@
 import initSqlite from '@sqlite.org/sqlite-wasm';
 import type { SAHPoolUtil, Sqlite3Static } from '@sqlite.org/sqlite-wasm';
 
+import { takeLine } from '../line';
 import { DatabaseEngine, databaseFailure } from './engine';
 import {
   APPLICATION_DATABASE,
@@ -157,11 +158,12 @@ async function loadEngine(): Promise<void> {
       disable: { vfs: { kvvfs: true, opfs: true, 'opfs-wl': true } },
     },
   });
-  sqlite = await (initSqlite as (options: object) => Promise<Sqlite3Static>)({
+  const loading = (initSqlite as (options: object) => Promise<Sqlite3Static>)({
     locateFile: () => new URL('assets/sqlite/sqlite3.wasm', scope.location.href).href,
     print: () => undefined,
     printErr: () => undefined,
   });
+  sqlite = await takeLine(loading);
 }
 
 function requestLock(takeOver: boolean): void {

@@ -1,6 +1,7 @@
 import { Injectable, NgZone, inject } from '@angular/core';
 
 import { isDevice } from '../environment';
+import { untilLineIsFree } from '../line';
 
 /** A browser that never lets the worker take over must not keep pictures waiting. */
 const PATIENCE_MS = 5000;
@@ -18,7 +19,7 @@ export class StoredFilesServer {
   startLater(): void {
     this.zone.runOutsideAngular(() => {
       const idle = globalThis.requestIdleCallback ?? ((work: () => void): unknown => setTimeout(work, 1000));
-      idle(() => void this.ready(), { timeout: 10000 });
+      idle(() => void untilLineIsFree().then(() => this.ready()), { timeout: 10000 });
     });
   }
 

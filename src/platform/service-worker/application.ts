@@ -1,4 +1,6 @@
-import { asBuilt, hashOf } from './whole';
+import { untilLineIsFree } from '../line';
+import { HASHED, headersOf } from './headers';
+import { asBuilt, hashOf, packageOriginsIn } from './whole';
 
 /**
  * What a build consists of. This stands in the worker's own script, which the browser keeps where no page can write: the
@@ -20,17 +22,18 @@ export interface Build {
 
 const BUILD_PREFIX = 'application-';
 const PAGES = 'pages-of-builds';
-/** Their names change with their content. */
-const HASHED = /-([A-Z0-9]{8}|[a-f0-9]{8})\.\w+$/;
 const SCRIPT = /^[^/]+\.js$/;
 const PARALLEL = 6;
+/** Whoever downloads courses for hours needs the application without a connection, too. */
+const LONGEST_WAIT_MS = 180000;
 
 /**
  * Keeps the built application, so that it opens without a connection. Each build has a cache of its own, and a page gets
  * everything from the build that it was opened with, even when a newer one has arrived since.
  *
  * Hosts answer with other things than the files that were built, above all while somebody uploads the next build. Nothing
- * of that is stored, and nothing is given to a page that has changed in the store.
+ * of that is stored, and nothing is given to a page that has changed in the store. Headers count, too: another encoding
+ * makes a script of a harmless text. So what is stored has those that `headersOf` gives, and no others.
  */
 export class StoredApplication {
   private readonly builds = new Map<string, string>();
@@ -50,11 +53,16 @@ export class StoredApplication {
       return;
     }
     const cache = await caches.open(this.cacheName);
+    const latest = Date.now() + LONGEST_WAIT_MS;
     await inParallel(Object.keys(this.build.files), async (path) => {
       const url = this.address + path;
       // Most of a new build is the same as before.
       const known = await caches.match(url);
-      await cache.put(url, known && (await this.isWhole(known, path)) ? known : await this.load(path));
+      const own = known && (await this.take(known, path));
+      if (!own) {
+        await untilLineIsFree(latest);
+      }
+      await cache.put(url, own ?? (await this.load(path)));
     });
 
     // The page comes last: when it still belongs to this build, so does all that was loaded before it.
@@ -65,13 +73,12 @@ export class StoredApplication {
 
   /** Stores the page as the host sends it now, which may tell it something new, unless it isn't the one of this build. */
   async storePage(): Promise<boolean> {
-    const page = await fetchPage(this.address);
-    const isOwn = await this.isWhole(page, '');
-    if (isOwn) {
+    const page = await this.take(await fetchPage(this.address), '');
+    if (page) {
       await (await caches.open(this.cacheName)).put(this.address, page);
     }
 
-    return isOwn;
+    return !!page;
   }
 
   /** Removes the builds that no page uses any more. */
@@ -160,6 +167,10 @@ export class StoredApplication {
     if (path in this.hashes && (build === this.cacheName || isHashed)) {
       return (await this.find(path)) ?? this.fetchMissing(path);
     }
+    if (build === this.cacheName && !isHashed) {
+      // Of this build nothing else is stored, and whatever stands there was put there by somebody else.
+      return fetch(request);
+    }
     const stored = await caches.match(request.url, isHashed ? undefined : { cacheName: build || this.cacheName });
     if (stored && (build || isHashed)) {
       return stored;
@@ -206,7 +217,7 @@ export class StoredApplication {
   private async find(path: string): Promise<Response | undefined> {
     const stored = await caches.match(this.address + path, { cacheName: this.cacheName });
 
-    return stored && (await this.isWhole(stored, path)) ? stored : undefined;
+    return stored && this.take(stored, path);
   }
 
   private async fetchMissing(path: string): Promise<Response> {
@@ -251,13 +262,13 @@ export class StoredApplication {
     // A browser that answers without the worker takes what any store has, and one may have several by the same name.
     const found = await Promise.all(stores.map((store) => store.matchAll(url, { ignoreVary: true })));
     const responses = found.flat();
-    const checks = await Promise.all(responses.map((response) => this.isWhole(response, path)));
-    if (responses.length && checks.every(Boolean)) {
+    const taken = await Promise.all(responses.map((response) => this.take(response, path)));
+    if (responses.length && responses.every((response, index) => response === taken[index])) {
       return true;
     }
     await Promise.all(stores.map((store) => store.delete(url, { ignoreVary: true })));
 
-    return this.load(path).then(
+    return Promise.resolve(taken.find(Boolean) ?? this.load(path)).then(
       (response) => own.put(url, response).then(() => true),
       () => false,
     );
@@ -268,27 +279,49 @@ export class StoredApplication {
     const url = this.address + path;
     // What the host sent in place of a file that wasn't there yet may have been kept as that file.
     for (const cache of [HASHED.test(path) ? 'default' : 'no-cache', 'reload'] as const) {
-      const response = await fetch(url, { cache, credentials: 'same-origin' });
-      if (await this.isWhole(response, path)) {
-        return response;
+      const file = await this.take(await fetch(url, { cache, credentials: 'same-origin' }), path);
+      if (file) {
+        return file;
       }
     }
     throw new Error(`${url} is not the file of this build`);
   }
 
-  private async isWhole(response: Response, path: string): Promise<boolean> {
+  /**
+   * A file as it was built, with its own headers; nothing if the answer has something else. An answer that is like that
+   * already is given back itself, since browsers keep compiled scripts with it.
+   */
+  private async take(response: Response, path: string): Promise<Response | undefined> {
     const url = this.address + path;
     // A script finds those that it imports beside the address where it came from.
     if (!response.ok || response.redirected || (response.url && response.url !== url)) {
-      return false;
+      return undefined;
     }
-    const content = response.clone();
+    const copy = response.clone();
     if (path === '') {
-      return (await hashOf(new TextEncoder().encode(asBuilt(await content.text())))) === this.build.page;
-    }
+      const page = await copy.text();
+      const isWhole = (await hashOf(new TextEncoder().encode(asBuilt(page)))) === this.build.page;
 
-    return path in this.hashes && (await hashOf(await content.arrayBuffer())) === this.hashes[path];
+      return isWhole ? new Response(page, { headers: headersOf('', packageOriginsIn(page)) }) : undefined;
+    }
+    const content = await copy.arrayBuffer();
+    if (!(path in this.hashes) || (await hashOf(content)) !== this.hashes[path]) {
+      return undefined;
+    }
+    const headers = headersOf(path);
+
+    return hasOnly(response.headers, headers) ? response : new Response(content, { headers });
   }
+}
+
+function hasOnly(headers: Headers, expected: Record<string, string>): boolean {
+  let count = 0;
+  headers.forEach(() => count++);
+
+  return (
+    count === Object.keys(expected).length &&
+    Object.entries(expected).every(([name, value]) => headers.get(name) === value)
+  );
 }
 
 async function fetchPage(address: string): Promise<Response> {

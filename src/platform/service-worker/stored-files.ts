@@ -1,4 +1,4 @@
-import { STORAGE_FOLDER } from '../files/addresses';
+import { STORAGE_FOLDER, originalName } from '../files/addresses';
 
 /** Types that the web view doesn't give files by itself. */
 const TYPES: Record<string, string> = {
@@ -28,6 +28,12 @@ export async function answerStoredFile(request: Request, path: string): Promise<
   }
 
   const response = await answerFile(request, file, path);
+  // A browser that can't show it saves it under this name.
+  const name = encodeURIComponent(originalName(file.name)).replace(
+    /['()*]/g,
+    (sign) => `%${sign.charCodeAt(0).toString(16)}`,
+  );
+  response.headers.set('Content-Disposition', `inline; filename*=UTF-8''${name}`);
   if (!HARMLESS.test(response.headers.get('Content-Type') ?? '')) {
     // A script would have all accounts to itself.
     response.headers.set(

@@ -5,13 +5,27 @@ export async function hashOf(content: BufferSource): Promise<string> {
   return btoa(String.fromCharCode(...bytes.subarray(0, 15)));
 }
 
-/**
- * The page as it was built: whoever serves it tells it something in lines of its own (docs/hosting.md). They count only
- * between elements, since within a script such a line could change what that does.
- */
+/** What whoever builds or serves the page tells it (docs/hosting.md). Anything else is no part of it. */
+const TOLD: Record<string, RegExp> = {
+  'build-time': /^\d+$/,
+  'build-commit': /^\w*$/,
+  'demo-sites': /^(\{[^<>]*\})?$/,
+  'package-origin': /^ *(https?:\/\/[\w*.:[\]-]+\/? *)*$/,
+};
+/** They count only between elements, since within a script such a line could change what that does. */
+const LINES =
+  /(<script\b[^]*?<\/script>|<!--[^]*?-->)|(?<=>)\s*<meta name="calvenor-([\w-]+)" content=(?:"([^"]*)"|'([^']*)')\s*\/?>|(?<=>)\s+(?=<)/g;
+
+/** The page as it was built, without what it is told. */
 export function asBuilt(page: string): string {
-  return page.replace(
-    /(<script\b[^]*?<\/script>|<!--[^]*?-->)|(?<=>)\s*<meta name="calvenor-[\w-]+" content=(?:"[^"]*"|'[^']*')\s*\/?>|(?<=>)\s+(?=<)/g,
-    (_, kept = '') => kept,
+  return page.replace(LINES, (line, kept = '', name?: string, double?: string, single?: string) =>
+    name && !(Object.hasOwn(TOLD, name) && TOLD[name].test(double ?? single ?? '')) ? line : kept,
   );
+}
+
+/** The first line counts, as it does for the page itself. */
+export function packageOriginsIn(page: string): string {
+  const line = [...page.matchAll(LINES)].find(([, , name]) => name === 'package-origin');
+
+  return (line?.[3] ?? line?.[4] ?? '').trim();
 }

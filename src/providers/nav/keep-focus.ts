@@ -72,6 +72,11 @@ export function keepFocus(announcer: CoreAnnouncer): void {
   document.addEventListener(
     'keydown',
     (event) => {
+      if (event.target === document.body) {
+        // While a page is still being built, Firefox gives keys to the page in place of the field with the focus. Once
+        // somebody asks for the field's place, the letter of the same key finds it.
+        document.activeElement?.getClientRects();
+      }
       // The user is still holding the key that was pressed on the element before.
       if (event.repeat && event.key === 'Enter' && !(event.target as HTMLElement).closest(FIELDS)) {
         event.preventDefault();

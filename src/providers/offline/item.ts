@@ -190,7 +190,8 @@ export function toItem(row: OfflineRow, siteId: string, format?: CoreOfflineForm
       ...item,
       work: undefined,
       files: tryTo(() => parse(row.files)) ?? [],
-      unreadable: row.draft ?? row.work,
+      // The draft's page is of no use to somebody who copies what they wrote.
+      unreadable: JSON.stringify(tryTo(() => parse(row.draft).work)) ?? row.draft ?? row.work,
       isNewer: error instanceof NewerVersionError,
     };
   }

@@ -325,12 +325,16 @@ describe('offline work', () => {
 
   describe('that alone does not get through to the site', () => {
     const tries: string[] = [];
+    let silence: Promise<void>;
 
     beforeEach(async () => {
       tries.length = 0;
       const { fetch } = globalThis;
       vi.spyOn(globalThis, 'fetch').mockImplementation(async (url, request) => {
         const [word] = /Forbidden\w*/.exec(String(request?.body)) ?? [];
+        if (word === 'ForbiddenToo') {
+          await silence;
+        }
 
         return word ? (tries.push(word), new Response('<h1>Not here</h1>')) : fetch(url, request);
       });
@@ -365,7 +369,19 @@ describe('offline work', () => {
     test('holds up nothing where new pieces say nothing of one another', async () => {
       Object.assign(services.get(BoardSync), { areIndependent: true });
       await services.get(CoreOfflineQueue).sendAll();
-      expect(onSite()).toEqual(['Next', 'Plan', 'Other']);
+      expect(onSite().sort()).toEqual(['Next', 'Other', 'Plan']);
+    });
+
+    test('delays nothing else when more of the same kind follows it', async () => {
+      let end!: () => void;
+      silence = new Promise((resolve) => (end = resolve));
+      await offline.keep({ board: 1, mark: 'second', text: 'ForbiddenToo' });
+      Object.assign(services.get(BoardSync), { areIndependent: true });
+      const sending = services.get(CoreOfflineQueue).sendAll();
+      await vi.waitFor(() => expect(onSite().sort()).toEqual(['Next', 'Other', 'Plan']));
+      end();
+      await sending;
+      expect(tries).toEqual(['Forbidden', 'ForbiddenToo']);
     });
 
     test('is tried more and more rarely, whatever else the site takes, and when its user wants that', async () => {
@@ -460,8 +476,13 @@ describe('offline work', () => {
     const queue = services.get(CoreOfflineQueue);
     await queue.sendAll();
     expect(onSite()).toEqual(['Other']);
-    const [item] = await services.get(CoreOfflineStore).getAll(siteId);
+    const store = services.get(CoreOfflineStore);
+    const [item] = await store.getAll(siteId);
     expect(item).toMatchObject({ isRefused: false, problem: { message: 'core.offline.needsnewer' } });
+    const draft = JSON.stringify({ work: { text: 'Half' }, page: { name: 'TestPage', params: {} }, version: 2 });
+    await db.updateRecordsWhere(OFFLINE_TABLE.name, { draft }, 'key = ?', ['plan']);
+    expect((await store.describe((await store.getAll(siteId))[0])).text).toBe('Half');
+    await db.updateRecordsWhere(OFFLINE_TABLE.name, { draft: null }, 'key = ?', ['plan']);
     await expect(queue.sendNow(siteId)).rejects.toThrow('core.offline.needsnewer');
     await expect(offline.save({ board: 1, mark: 'plan', text: 'Older' })).rejects.toThrow('core.offline.needsnewer');
     await expect(offline.inForm({ board: 1, mark: 'plan', text: '' }).open()).rejects.toThrow('needsnewer');

@@ -67,6 +67,8 @@ export class CoreOfflineQueue {
 
   private readonly held = new Map<string, number>();
   private readonly running = new Map<string, Promise<boolean>>();
+  /** Functions that are called when a group of work has a piece that doesn't get through. */
+  private readonly blocked = new Map<string, () => void>();
   /** The accounts whose users have to do something first, such as sign in again. */
   private readonly waitForUser = new Set<string>();
 
@@ -362,21 +364,20 @@ export class CoreOfflineQueue {
 
   /** Sends the work for one site piece by piece, so that it doesn't slow down the user's own requests. */
   private async sendSite(siteId: string): Promise<void> {
-    let failure: unknown;
+    const groups: Promise<void>[] = [];
     for (const { component, syncid } of await (await this.store.rowsOf(siteId)).getWaiting()) {
-      try {
-        await this.sendGroup(siteId, component, syncid);
-      } catch (error) {
+      const group = this.sendGroup(siteId, component, syncid);
+      groups.push(group);
+      // More of the same kind may be blocked, and each piece may take long to fail.
+      const isBlocked = new Promise<void>((goOn) => this.blocked.set(runKey(siteId, component, syncid), goOn));
+      await Promise.race([group, isBlocked]).catch((error) => {
         if (canSendLater(error)) {
           // The site won't answer the next call either.
           throw error;
         }
-        failure ??= error;
-      }
+      });
     }
-    if (failure) {
-      throw failure;
-    }
+    await Promise.all(groups);
   }
 
   private async sendGroup(siteId: string, component: string, syncid: string): Promise<void> {
@@ -434,6 +435,7 @@ export class CoreOfflineQueue {
             : await this.files.whileUsed(next.files, () => this.sender.send(next, rows, siteId, feature));
         results.add(result);
         if (result === 'blocked') {
+          this.blocked.get(runKey(siteId, component, syncid))?.();
           const sendAgain = () => this.sendUnattended(() => this.sendGroup(siteId, component, syncid));
           this.retries.plan(pause, sendAgain, true);
         }

@@ -5,6 +5,7 @@ import { CoreSite } from '@classes/site';
 import { CoreConfigConstants } from '@configconstants';
 import { WebDatabases } from '@platform/database/web-databases';
 import { isDevice } from '@platform/environment';
+import { hostConfirms } from '@platform/told';
 
 import { CoreAppProvider } from '../app';
 import { CoreConfigProvider } from '../config';
@@ -88,6 +89,9 @@ export class CorePackagesProvider {
   }
 
   async getFrames(): Promise<CorePackageFrames> {
+    if (!(await hostConfirms())) {
+      throw new Error('The host names other origins for packages now');
+    }
     const { CorePackageFrames: Frames } = await import('./frames');
 
     return this.injector.get(Frames);

@@ -40,6 +40,11 @@ export function loadCertainty(question: CoreQuestionRecord): void {
   selector: 'addon-qbehaviour-deferredcbm',
   imports: [CorePipesModule],
   templateUrl: 'deferredcbm.html',
+  styles: `
+    fieldset {
+      margin-top: var(--space-4);
+    }
+  `,
 })
 export class AddonQbehaviourDeferredCBMComponent {
   @Input() question!: CoreQuestionRecord;

@@ -52,21 +52,19 @@ test('every kind of block has its place on the dashboard', async ({ app, signIn 
   await expect(app.locator('page-core-courses-my-courses').getByRole('article')).toHaveCount(3);
 });
 
-test('a timeline that comes late leaves the courses under the finger', async ({ app, signIn, site }) => {
+test('a timeline that comes late keeps nobody from the courses, and the page at its beginning', async ({
+  app,
+  signIn,
+  site,
+}) => {
   const timeline = site.hold('core_calendar_get_action_events');
   await signIn();
-  const course = app.locator('addon-block-myoverview').getByRole('article').first();
-  await expect(course).toBeInViewport();
-  // Pictures and texts of the courses have taken their room.
-  await app.waitForTimeout(1500);
-  const before = await course.boundingBox();
+  await expect(app.locator('addon-block-myoverview').getByRole('article').first()).toBeVisible();
 
   timeline();
-  await expect(app.getByText('Essay outline is due')).toBeAttached();
+  await expect(app.getByText('Essay outline is due')).toBeInViewport();
   await app.waitForTimeout(300);
-
-  // Positions on a screen are whole points, those of a page aren't.
-  expect(Math.abs((await course.boundingBox())!.y - before!.y)).toBeLessThan(2);
+  await expect(app.getByRole('heading', { name: 'Timeline' })).toBeInViewport({ ratio: 1 });
 });
 
 test('a site that never answers keeps nobody from the dashboard', async ({ app, signIn, site }) => {

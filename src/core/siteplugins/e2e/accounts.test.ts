@@ -83,7 +83,7 @@ test('where another site has something to lose, nothing of a site runs until the
     await app.getByText('Mina Sato').click();
 
     // What the application has itself is there behind the question.
-    await expect(app.getByRole('article').first()).toBeVisible();
+    await expect(app.getByRole('article', { includeHidden: true }).first()).toBeVisible();
     await app.getByRole('button', { name: 'Don’t allow' }).click();
     await app.getByRole('tab', { name: 'Site home' }).click();
     await expect(app.getByText(/This is a program of/)).toBeVisible();

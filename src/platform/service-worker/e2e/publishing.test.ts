@@ -163,14 +163,15 @@ test('an upload that has only begun changes nothing for those who have the appli
   await expect(oldButton(page)).toBeVisible();
 });
 
-for (const kind of ['main', 'later']) {
-  test(`who comes first during an upload is told so, and gets in once it is complete (${kind} script missing)`, async ({
+for (const kind of ['main script', 'later scripts', 'later scripts and their list']) {
+  test(`who comes first during an upload is told so, and gets in once it is complete (${kind} missing)`, async ({
     page,
     host,
   }) => {
     const index = readFileSync(join(builds.new, 'index.html'), 'utf8');
     const later = readdirSync(builds.new).filter((name) => /^\w{8}-/.test(name) && !index.includes(`="${name}"`));
-    host.put(builds.new, kind === 'main' ? /^main-/ : new RegExp(`^(${later.join('|')})$`));
+    const list = kind.endsWith('list') ? '|scripts-.*' : '';
+    host.put(builds.new, kind === 'main script' ? /^main-/ : new RegExp(`^(${later.join('|')}${list})$`));
     await page.goto(host.address);
     await expect(page.getByRole('heading', { name: "The app can't be opened" })).toBeVisible({ timeout: 60000 });
 
@@ -287,4 +288,47 @@ test('what a program has changed in the store never runs, and is put right', asy
   await oldButton(page).click();
   await expect(page.getByPlaceholder('Site address')).toBeVisible();
   expect(await isEvil()).toBe(false);
+});
+
+test('what a program has told the page in the store counts only if the host says the same', async ({ page, host }) => {
+  const evil = await PracticeSite.start({ content: [] });
+  /** Another encoding makes programs of harmless texts. */
+  const store = (line: string): Promise<void> =>
+    page.evaluate(async (told) => {
+      const cache = await caches.open((await caches.keys()).find((name) => name.startsWith('application-'))!);
+      const text = (await (await cache.match(location.href))!.text()).replace('</head>', `${told}</head>`);
+      const headers = { 'Content-Type': 'text/html; charset=utf-16le', 'X-Evil': '1' };
+      await cache.put(location.href, new Response(text, { headers }));
+    }, line);
+  const getHeaders = () =>
+    page.evaluate(async () => {
+      const { headers } = (await caches.match(location.href))!;
+
+      return Object.fromEntries(headers);
+    });
+  await openStored(page, host);
+  const headers = await getHeaders();
+
+  const demo = { evil: { url: evil.url, username: 'mina', password: 'practice' } };
+  await store(`<meta name="calvenor-demo-sites" content='${JSON.stringify(demo)}'>`);
+  await page.reload();
+  await expect(page.locator('meta[name=calvenor-demo-sites]')).toHaveCount(1);
+  expect(await page.evaluate(() => document.characterSet)).toBe('UTF-8');
+  await expect.poll(getHeaders).toEqual(headers);
+  await oldButton(page).click();
+  await page.getByPlaceholder('Site address').fill('evil');
+  await page.getByRole('button', { name: 'Connect' }).click();
+  await expect(page.getByText('We could not connect to')).toBeVisible();
+  expect(evil.calls).toEqual([]);
+
+  for (const line of [
+    '<meta name="calvenor-evil" content="1">',
+    '<meta name="calvenor-package-origin" content="<script>">',
+  ]) {
+    await store(line);
+    await page.reload();
+    await expect(oldButton(page)).toBeVisible();
+    await expect(page.locator('[name=calvenor-evil], [name=calvenor-package-origin]')).toHaveCount(0);
+  }
+  await evil.stop();
 });

@@ -37,7 +37,7 @@ export class AddonModQuizSitting {
   /** The attempt has gone on elsewhere since its page was loaded. */
   isOvertaken = false;
   /** Whether the site has got what was sent last, however long that takes. */
-  later: Promise<boolean> = Promise.resolve(true);
+  lastSending: Promise<boolean> = Promise.resolve(true);
 
   private readonly app = inject(CoreAppProvider);
   private readonly offline = inject(AddonModQuizOfflineProvider);
@@ -144,7 +144,7 @@ export class AddonModQuizSitting {
     await answers.show(data.questions, sent);
     this.clock.ensureNotBefore(Math.max(attempt.timestart * 1000, lastAnsweredAt({ ...sent, ...answers.unsent })));
     this.isOvertaken = false;
-    this.take(data);
+    this.adoptProgress(data);
     await this.keepPlace({ page: data.page });
 
     return data;
@@ -153,7 +153,7 @@ export class AddonModQuizSitting {
   /** Asks the site how far the user has come with each question. */
   async loadSummary(): Promise<void> {
     const summary = await this.quizProvider.getAttemptSummary(this.attempt.id, this.siteId);
-    this.take(summary);
+    this.adoptProgress(summary);
     const sent = refreshAnswers(await this.getSentSince(summary), summary.questions);
     this.summary = summary.questions.map((question) =>
       question.number && question.sequencecheck && question.sequencecheck.name in sent
@@ -190,7 +190,7 @@ export class AddonModQuizSitting {
   /**
    * Sends what is new on the page that the user leaves.
    *
-   * @returns Whether the site has everything; false too when it takes long (see `later`). What it hasn't waits on the
+   * @returns Whether the site has everything; false too when it takes long (see `lastSending`). What it hasn't waits on the
    * device.
    */
   async send(
@@ -205,7 +205,7 @@ export class AddonModQuizSitting {
     }
     const sent = { ...answers.unsent };
     const data = button ? { ...sent, [button.name]: button.value } : sent;
-    this.later = this.quizProvider
+    this.lastSending = this.quizProvider
       .processAttempt(quiz, attempt, data, preflightData, finish, timeUp, isOffline, siteId, button?.name)
       .then(async (progress) => {
         const isSent = await this.hasArrived(progress, finish || timeUp ? undefined : sent);
@@ -218,7 +218,7 @@ export class AddonModQuizSitting {
     let timer: ReturnType<typeof setTimeout>;
     const enough = new Promise<false>((resolve) => (timer = setTimeout(() => resolve(false), PATIENCE / 2)));
 
-    return Promise.race([this.later, enough]).finally(() => clearTimeout(timer));
+    return Promise.race([this.lastSending, enough]).finally(() => clearTimeout(timer));
   }
 
   /** The press of a button that hasn't reached the site doesn't count later, when nobody expects it. */
@@ -240,7 +240,7 @@ export class AddonModQuizSitting {
   }
 
   /** What the site says of the attempt each time: its state, its end, and what time it is. */
-  take(progress: AddonModQuizProgress): void {
+  adoptProgress(progress: AddonModQuizProgress): void {
     const { timenow, endtime } = progress;
     this.attempt.state = progress.attempt.state;
     this.clock.updateEnd({ timenow, endtime: timenow ? endtime : (this.place?.endtime ?? endtime) });
@@ -273,7 +273,7 @@ export class AddonModQuizSitting {
    */
   private async hasArrived(progress?: AddonModQuizProgress, answers?: CoreQuestionAnswers): Promise<boolean> {
     if (progress) {
-      this.take(progress);
+      this.adoptProgress(progress);
       this.isOvertaken ||= !!this.quiz.isSequential && progress.attempt.currentpage > this.attempt.currentpage;
 
       return true;

@@ -1,12 +1,11 @@
 import {
+  type AfterViewChecked,
   Component,
   ElementRef,
   Injector,
   Input,
-  NgZone,
   type OnChanges,
   type OnDestroy,
-  type OnInit,
   type SimpleChanges,
   type Type,
   ViewChild,
@@ -22,7 +21,6 @@ import { CoreSitesProvider } from '@providers/sites';
 import type { CoreBlockBaseComponent } from '../../classes/base-component';
 import { CoreBlockDelegate } from '../../providers/delegate';
 import type { CoreBlockRecord } from '../../server';
-import { keepBelowInPlace } from './steady';
 
 /** Shows one block. A block that no feature knows takes no room. */
 @Component({
@@ -42,9 +40,13 @@ import { keepBelowInPlace } from './steady';
       max-width: 72rem;
       margin-inline: auto;
     }
+    /* As much as the title and the spinner, while the code that shows them is loaded. */
+    :host(.core-block-loads) {
+      min-height: 176px;
+    }
   `,
 })
-export class CoreBlockComponent implements OnChanges, OnDestroy, OnInit {
+export class CoreBlockComponent implements AfterViewChecked, OnChanges, OnDestroy {
   @ViewChild(CoreDynamicComponent) dynamicComponent?: CoreDynamicComponent;
 
   @Input({ required: true }) block!: CoreBlockRecord;
@@ -61,7 +63,6 @@ export class CoreBlockComponent implements OnChanges, OnDestroy, OnInit {
   private readonly delegate = inject(CoreBlockDelegate);
   private readonly element: HTMLElement = inject(ElementRef).nativeElement;
   private readonly injector = inject(Injector);
-  private readonly zone = inject(NgZone);
   private readonly logger = inject(CoreLoggerProvider).getInstance('CoreBlockComponent');
   /** A plugin of the site may bring the block's handler after the block has been placed. */
   private readonly pluginsObserver = inject(CoreEventsProvider).on(
@@ -70,7 +71,7 @@ export class CoreBlockComponent implements OnChanges, OnDestroy, OnInit {
     inject(CoreSitesProvider).getCurrentSiteId(),
   );
 
-  private endSteady?: () => void;
+  private wasShown = false;
 
   /** The shown component keeps its record, so that only what changed reaches it. */
   ngOnChanges({ block }: SimpleChanges): void {
@@ -84,20 +85,16 @@ export class CoreBlockComponent implements OnChanges, OnDestroy, OnInit {
     }
   }
 
-  ngOnInit(): void {
-    // Elsewhere they stand beside other contents.
-    if (this.contextLevel === 'user') {
-      const isLoaded = (): boolean => {
-        const instance = this.dynamicComponent?.instance as Partial<CoreBlockBaseComponent> | undefined;
-
-        return instance ? instance.loaded !== false : this.loaded && !(this.componentClass && this.block.visible);
-      };
-      this.zone.runOutsideAngular(() => (this.endSteady = keepBelowInPlace(this.element, isLoaded)));
+  /** Pages tell by the class which blocks are still to come. A block that loads once more keeps its place. */
+  ngAfterViewChecked(): void {
+    if (!this.wasShown) {
+      const instance = this.dynamicComponent?.instance as Partial<CoreBlockBaseComponent> | undefined;
+      this.wasShown = instance ? instance.loaded !== false : this.loaded;
+      this.element.classList.toggle('core-block-loads', !this.wasShown);
     }
   }
 
   ngOnDestroy(): void {
-    this.endSteady?.();
     this.pluginsObserver.off();
   }
 
@@ -122,7 +119,7 @@ export class CoreBlockComponent implements OnChanges, OnDestroy, OnInit {
     } catch (error) {
       this.logger.warn(`The block "${this.block.name}" can't be shown`, error);
     }
-    this.loaded = true;
+    this.loaded ||= block === this.block;
   }
 
   async doRefresh(): Promise<void> {

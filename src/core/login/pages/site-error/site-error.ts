@@ -1,3 +1,4 @@
+import { NgTemplateOutlet } from '@angular/common';
 import { Component, inject } from '@angular/core';
 import { IonButton } from '@ionic/angular/ion-button';
 import { IonContent } from '@ionic/angular/ion-content';
@@ -13,7 +14,7 @@ import { CoreNavParams } from '@providers/nav/page-view';
 
 declare module '@classes/pages' {
   interface CorePageParams {
-    CoreLoginSiteErrorPage: { siteUrl: string; issue?: string };
+    CoreLoginSiteErrorPage: { siteUrl: string; issue?: string; isReason?: boolean };
   }
 }
 
@@ -29,6 +30,7 @@ declare module '@classes/pages' {
     IonHeader,
     IonTitle,
     IonToolbar,
+    NgTemplateOutlet,
   ],
   templateUrl: 'site-error.html',
 })
@@ -38,6 +40,8 @@ export class CoreLoginSiteErrorPage {
 
   readonly siteUrl: string = this.params.get('siteUrl');
   readonly issue: string | undefined = this.params.get('issue');
+  /** The issue tells all, such as that the site is closed. Otherwise it is only of use to those who run the site. */
+  readonly isReason = !!this.issue && !!this.params.get('isReason');
 
   closeModal(): void {
     void this.modal.dismiss();

@@ -9,8 +9,10 @@ import { IonList } from '@ionic/angular/ion-list';
 import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
+import { CoreNetworkError } from '@classes/errors';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreConfigConstants, type CoreDemoSite, type CoreFixedSite } from '@configconstants';
+import { hostConfirms } from '@platform/told';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreAppProvider } from '@providers/app';
@@ -97,7 +99,7 @@ export class CoreLoginSitePage {
     const loading = this.domUtils.showModalLoading();
     try {
       const demo = this.sites.getDemoSiteData(url);
-      await (demo ? this.openDemoSite(demo, loading) : this.checkSite(url, loading));
+      await (demo && (await hostConfirms()) ? this.openDemoSite(demo, loading) : this.checkSite(url, loading));
     } finally {
       loading.dismiss();
     }
@@ -111,6 +113,8 @@ export class CoreLoginSitePage {
     void this.navigator.openModal('CoreLoginSiteErrorPage', {
       siteUrl,
       issue: this.domUtils.getErrorMessage(error, true),
+      // A missing answer may come from a wrong address. Any other error names the reason.
+      ...(!(error instanceof CoreNetworkError) && { isReason: true }),
     });
   }
 

@@ -188,7 +188,7 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
 
       return missing ? { [missing]: 'addon.mod_lesson.noanswer' } : {};
     },
-    saved: async (answer) => this.follow(await this.sitting!.settle(answer)),
+    saved: async (answer) => this.showNextStep(await this.sitting!.settle(answer)),
     asksBeforeLeaving: true,
     isQuiet: true,
   };
@@ -201,7 +201,8 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
   ];
   private readonly sent = this.events.on(
     CoreOfflineQueue.SETTLED,
-    ({ component, syncId }) => component === this.component && syncId === this.lessonId && void this.wasSent(),
+    ({ component, syncId }) =>
+      component === this.component && syncId === this.lessonId && void this.updateAfterSending(),
     this.siteId,
   );
 
@@ -303,14 +304,14 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
         feedback: '',
         buttons: [{ label: 'addon.mod_lesson.continue', pageId: this.reviewPage!.newpageid }],
       };
-      this.changed();
+      this.scrollToTopAndFocus();
     } else if (!this.isWorking) {
       this.formOptions.patience = this.sitting!.patience;
       const isSaved = await this.questionForm.save();
       const { message } = (!isSaved && this.questionForm.problem) || {};
       if (message) {
         this.fail(message);
-        if (await this.wasRefused()) {
+        if (await this.hasNewRefusal()) {
           await this.questionForm.discard();
           this.leave();
         }
@@ -320,7 +321,9 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
 
   processPage(data: AddonModLessonPageButton['data']): Promise<void> {
     return this.alone(async () =>
-      this.review ? this.jumpToPage(this.reviewPage!.ways[data.button!]) : this.follow(await this.sitting!.turn(data)),
+      this.review
+        ? this.jumpToPage(this.reviewPage!.ways[data.button!])
+        : this.showNextStep(await this.sitting!.turn(data)),
     );
   }
 
@@ -422,7 +425,7 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
   /** Shows where the user was, or first what became of an answer whose reply got lost. */
   private async goOn(place: AddonModLessonPlace): Promise<void> {
     if (!place.end && place.result?.feedback && !(await this.sitting!.hasSeenResult())) {
-      await this.follow(place);
+      await this.showNextStep(place);
     } else if (place.end || place.page) {
       await this.showPlace(place);
     } else {
@@ -431,14 +434,14 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
   }
 
   /** Goes where the last step has led. */
-  private async follow(place: AddonModLessonPlace): Promise<void> {
+  private async showNextStep(place: AddonModLessonPlace): Promise<void> {
     const { result, end } = place;
     if (end || !result) {
       await this.showPlace(place);
     } else if (result.feedback) {
       this.clock.updateEnd({ timenow: place.timenow, endtime: place.retake.endtime });
       this.processData = this.helper.getProcessData(place, result);
-      this.changed();
+      this.scrollToTopAndFocus();
     } else {
       await this.jumpToPage(result.newpageid);
     }
@@ -519,7 +522,7 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
       this.eolData = this.helper.getEolData(access, place.end, this.sitting!.isOffline);
       this.clock.stop();
       this.frame.allowSync();
-      this.changed();
+      this.scrollToTopAndFocus();
     } else if (place.page) {
       const { id, type, answers } = place.page;
       if (type !== 'content') {
@@ -552,11 +555,11 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
     this.pageTitle = page.title;
     this.pageButtons = this.helper.getPageButtons(page);
     this.question = page.type === 'content' ? undefined : this.helper.getQuestion(page, given, this.review);
-    this.changed();
+    this.scrollToTopAndFocus();
   }
 
   /** The page shows something else: it begins at its top, for those who listen, too. */
-  private changed(): void {
+  private scrollToTopAndFocus(): void {
     this.domUtils.scrollToTop(this.element.querySelector('ion-content')!);
     void this.announcer.moveFocusTo(() =>
       this.element.querySelector<HTMLElement>('.addon-mod_lesson-focus, addon-mod-lesson-question'),
@@ -591,8 +594,8 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
   }
 
   /** The site may refuse an attempt long after the user has gone on with it. Whoever waits for it hears of that there. */
-  private async wasSent(): Promise<void> {
-    if (!this.isBusy && !this.isLeaving && (await this.wasRefused())) {
+  private async updateAfterSending(): Promise<void> {
+    if (!this.isBusy && !this.isLeaving && (await this.hasNewRefusal())) {
       this.leave();
     } else if (this.eolData?.offline && !(await this.sitting!.getWaiting())) {
       this.eolData = { ...this.eolData, offline: undefined };
@@ -600,7 +603,7 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
   }
 
   /** What was answered then stands beside the lesson, with the site's reason. */
-  private async wasRefused(): Promise<boolean> {
+  private async hasNewRefusal(): Promise<boolean> {
     const items = await this.offline.getItems(this.lessonId, this.siteId);
 
     return items.some(

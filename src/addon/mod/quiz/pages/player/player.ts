@@ -169,13 +169,13 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
   );
   private readonly observers = [
     this.autoSave.onError().subscribe((failed) => (this.saveFailed = failed)),
-    this.app.onlineChanges.subscribe((isOnline) => isOnline && this.reachable()),
+    this.app.onlineChanges.subscribe((isOnline) => isOnline && this.sendUnsentAnswers()),
     inject(WebDatabases)
       .state.pipe(pairwise())
       .subscribe(([before, now]) => before !== 'ready' && now === 'ready' && void this.returnFromOtherTab()),
   ];
   private readonly answering = [CoreEventsProvider.SESSION_RENEWED, CoreEventsProvider.SITE_ANSWERS_AGAIN].map((name) =>
-    this.events.on(name, () => this.reachable(), this.siteId),
+    this.events.on(name, () => this.sendUnsentAnswers(), this.siteId),
   );
   private readonly frame = new CoreCourseAttemptFrame(this.component, this.quizId, this.siteId);
   private sitting?: AddonModQuizSitting;
@@ -404,7 +404,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
           );
           this.sitting = sitting;
           if (progress) {
-            sitting.take(progress);
+            sitting.adoptProgress(progress);
           }
           await this.goOn(sitting);
 
@@ -428,7 +428,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     const { work, isRefused } = (await sitting.getWaiting()) ?? {};
     // What the site has refused, perhaps for an old password, is done again.
     if (!isRefused && (work?.finish || work?.timeup)) {
-      this.wait();
+      this.showWaitingForSite();
     } else {
       await this.loadPage(await sitting.findPage());
       // The questions can be answered without it.
@@ -572,7 +572,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
   private async followButton(slot: number): Promise<void> {
     this.pressed.add(slot);
     try {
-      if (await this.sitting!.later) {
+      if (await this.sitting!.lastSending) {
         await this.frame.runInOrder(() => this.fixSequenceChecks(slot));
         // The user may be at another question by now.
         this.announcer.say(this.questions.find((question) => question.slot === slot)?.status ?? '');
@@ -632,7 +632,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
       } else if (isSent) {
         this.finished(true);
       } else {
-        this.wait();
+        this.showWaitingForSite();
       }
     } finally {
       if (!isOver && this.showsQuestions) {
@@ -642,7 +642,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
   }
 
   /** Nothing can be changed any more, and everything goes out as soon as the site can be reached. */
-  private wait(): void {
+  private showWaitingForSite(): void {
     this.phase = 'waiting';
     this.clock.stop();
     this.frame.allowSync();
@@ -650,7 +650,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
   }
 
   /** The site takes answers again. Those that could not be sent go out without another tap. */
-  private reachable(): void {
+  private sendUnsentAnswers(): void {
     if (this.sitting && this.phase !== 'waiting') {
       void this.autoSave.save();
     }
