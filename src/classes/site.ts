@@ -414,7 +414,9 @@ export class CoreSite {
   }
 
   getPublicConfig(timeout?: number): Promise<CoreSitePublicConfigRecord> {
-    return this.services.ws.callAjax('tool_mobile_get_public_config', {}, { siteUrl: this.siteUrl, timeout });
+    return this.silence.watchCall(
+      this.services.ws.callAjax('tool_mobile_get_public_config', {}, { siteUrl: this.siteUrl, timeout }),
+    );
   }
 
   async getDocsUrl(page = ''): Promise<string> {

@@ -111,6 +111,7 @@ export class CoreForm<Work extends object, Answer = any> {
   private readonly zone = inject(NgZone);
 
   private phase: CoreFormPhase = 'empty';
+  private readonly waitForSaving: (() => void)[] = [];
   /**
    * The offline item that the form edits. `begin` may replace it at any time, so whoever has waited for something
    * checks afterwards that it is still the same one.
@@ -177,7 +178,7 @@ export class CoreForm<Work extends object, Answer = any> {
       forms.delete(showsItem);
       this.visibility?.guards.delete(guard);
       void this.leaveRecord();
-      this.phase = 'gone';
+      this.enter('gone');
     });
   }
 
@@ -198,6 +199,11 @@ export class CoreForm<Work extends object, Answer = any> {
 
   get isSaving(): boolean {
     return this.is('storing', 'sending', 'saved');
+  }
+
+  /** Resolves when nothing is being saved any more. */
+  whenSaved(): Promise<void> {
+    return new Promise((resolve) => (this.isSaving ? this.waitForSaving.push(resolve) : resolve()));
   }
 
   /** The work is saved on the device, and the site doesn't have it yet. */
@@ -505,6 +511,9 @@ export class CoreForm<Work extends object, Answer = any> {
     if (!this.is('gone')) {
       this.phase = phase;
     }
+    if (!this.isSaving) {
+      this.waitForSaving.splice(0).forEach((resolve) => resolve());
+    }
   }
 
   /**
@@ -529,7 +538,7 @@ export class CoreForm<Work extends object, Answer = any> {
     const { patience = PATIENCE } = this.options;
     const answer: Answer | undefined = await this.queue.sendItem(item, patience < Infinity ? patience : undefined);
     if (!this.options.isQuiet) {
-      const text = answer === undefined ? this.queue.waitingText : 'core.form.sent';
+      const text = answer === undefined ? await this.queue.getWaitingText(item) : 'core.form.sent';
       this.domUtils.showToast(text, true, 3000, '', false);
     }
 

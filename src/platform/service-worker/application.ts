@@ -167,8 +167,9 @@ export class StoredApplication {
     if (path in this.hashes && (build === this.cacheName || isHashed)) {
       return (await this.find(path)) ?? this.fetchMissing(path);
     }
-    if (build === this.cacheName && !isHashed) {
-      // Of this build nothing else is stored, and whatever stands there was put there by somebody else.
+    if (path === '' || (build === this.cacheName && !isHashed)) {
+      // Who asks for the page wants to know what the host says now. Of this build nothing else is stored, and whatever stands
+      // there was put there by somebody else.
       return fetch(request);
     }
     const stored = await caches.match(request.url, isHashed ? undefined : { cacheName: build || this.cacheName });
@@ -260,15 +261,23 @@ export class StoredApplication {
   private async mendFile(path: string, stores: Cache[], own: Cache): Promise<boolean> {
     const url = this.address + path;
     // A browser that answers without the worker takes what any store has, and one may have several by the same name.
-    const found = await Promise.all(stores.map((store) => store.matchAll(url, { ignoreVary: true })));
-    const responses = found.flat();
-    const taken = await Promise.all(responses.map((response) => this.take(response, path)));
-    if (responses.length && responses.every((response, index) => response === taken[index])) {
+    const found = await Promise.all(
+      stores.map(async (store) => {
+        const responses = await store.matchAll(url, { ignoreVary: true });
+        const taken = await Promise.all(responses.map((response) => this.take(response, path)));
+
+        return { store, taken, isRight: responses.every((response, index) => response === taken[index]) };
+      }),
+    );
+    // A right one stays where it is: the device may be full, and the browser may end this worker before another is stored.
+    const wrong = found.filter(({ isRight }) => !isRight);
+    await Promise.all(wrong.map(({ store }) => store.delete(url, { ignoreVary: true })));
+    if (found.some(({ isRight, taken }) => isRight && taken.length)) {
       return true;
     }
-    await Promise.all(stores.map((store) => store.delete(url, { ignoreVary: true })));
+    const usable = wrong.flatMap(({ taken }) => taken).find(Boolean);
 
-    return Promise.resolve(taken.find(Boolean) ?? this.load(path)).then(
+    return Promise.resolve(usable ?? this.load(path)).then(
       (response) => own.put(url, response).then(() => true),
       () => false,
     );

@@ -154,7 +154,10 @@ function convert(work: any, version: number, format?: CoreOfflineFormat): any {
   return format.convert?.(work, version) ?? work;
 }
 
-/** While refused work is tried again, only the changes of others are left of the problem, and nobody is shown those. */
+/**
+ * Nobody is shown a problem without a message: the changes of others, while refused work is tried again, or a connection
+ * that has broken once.
+ */
 function toProblem(stored?: CoreOfflineProblem): CoreOfflineProblem | undefined {
   return stored?.message === undefined ? undefined : stored;
 }

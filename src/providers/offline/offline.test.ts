@@ -1,7 +1,7 @@
 import { Injectable, type Injector, inject } from '@angular/core';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 
-import { isRefusal } from '@classes/errors';
+import { CoreNetworkError, isRefusal } from '@classes/errors';
 import { PracticeError, definePractice } from '@site/practice';
 import { PracticeSite } from '@site/server';
 
@@ -15,6 +15,7 @@ import { CoreNavigatorProvider } from '../nav/navigator';
 import { CoreSitesProvider } from '../sites';
 import { CoreSyncProvider } from '../sync';
 import { CoreDomUtilsProvider } from '../utils/dom';
+import { CoreWSProvider } from '../ws';
 import { CoreOfflineFiles } from './files';
 import { CoreOfflineBaseProvider } from './offline-base';
 import { type CoreOfflineSending, CoreOfflineQueue } from './queue';
@@ -384,6 +385,18 @@ describe('offline work', () => {
       expect(tries).toEqual(['Forbidden', 'ForbiddenToo']);
     });
 
+    test('is tried again when its pause ends while something else is being sent', async () => {
+      Object.assign(services.get(BoardSync), { areIndependent: true });
+      const release = site.hold('test_add_post');
+      const sending = services.get(CoreOfflineQueue).sendAll();
+      await vi.waitFor(() => expect(site.calls.at(-1)).toBe('test_add_post'));
+      const retries = services.get(CoreOfflineRetries);
+      retries.skipPauses(`${siteId} `);
+      release();
+      await sending;
+      expect(retries.isPlanned(siteId)).toBe(true);
+    });
+
     test('is tried more and more rarely, whatever else the site takes, and when its user wants that', async () => {
       vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
       const queue = services.get(CoreOfflineQueue);
@@ -405,6 +418,21 @@ describe('offline work', () => {
       await expect(queue.sendNow(siteId)).rejects.toThrow();
       expect(tries).toHaveLength(1);
     });
+  });
+
+  test('is said not to get through only when a single call has failed twice, and tells nobody that the site is silent', async () => {
+    const ws = services.get(CoreWSProvider);
+    const { callByName } = ws;
+    vi.spyOn(ws, 'callByName').mockImplementation((...params) =>
+      params[2] === 'test_add_post'
+        ? Promise.reject(new CoreNetworkError('Slow', undefined, true))
+        : callByName.apply(ws, params),
+    );
+    await offline.save({ board: 1, text: 'Hello' });
+    expect((await services.get(CoreSitesProvider).getSite(siteId)).isSilent).toBe(false);
+    expect(await offline.getItems()).toMatchObject([{ problem: undefined }]);
+    await services.get(CoreOfflineQueue).sendAll();
+    expect(await offline.getItems()).toMatchObject([{ problem: { message: 'core.offline.blocked' } }]);
   });
 
   test('that has waited for its user to sign in again goes out at once then', async () => {

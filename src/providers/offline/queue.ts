@@ -43,7 +43,7 @@ const FIRST: OfflinePlace = { turn: 0, id: 0 };
  */
 @Injectable({ providedIn: 'root' })
 export class CoreOfflineQueue {
-  static readonly CHANGED = CoreOfflineStore.CHANGED;
+  static readonly CHANGED = CoreOfflineTaken.CHANGED;
   /** Triggered once when the waiting work with one sync id has been sent or refused, as far as that was possible. */
   static readonly SETTLED = CoreOfflineTaken.SETTLED;
   /** Triggered like `SETTLED`, but only for work that was sent in the background. Screens have to load again then. */
@@ -67,6 +67,8 @@ export class CoreOfflineQueue {
 
   private readonly held = new Map<string, number>();
   private readonly running = new Map<string, Promise<boolean>>();
+  /** The user will be told about refusals once nobody types any more. */
+  private willTell = false;
   /** Functions that are called when a group of work has a piece that doesn't get through. */
   private readonly blocked = new Map<string, () => void>();
   /** The accounts whose users have to do something first, such as sign in again. */
@@ -222,6 +224,13 @@ export class CoreOfflineQueue {
     return this.app.isOnline() ? 'core.form.onitsway' : 'core.datastoredoffline';
   }
 
+  /** The same for one piece of work, which may be stuck although the site can be reached. */
+  async getWaitingText({ siteId, localId }: CoreOfflineItem): Promise<string> {
+    const [row] = await (await this.store.rowsOf(siteId)).get({ id: -localId });
+
+    return row && toItem(row, siteId).problem ? 'core.notsent' : this.waitingText;
+  }
+
   /** Whether work with this sync id is being sent, so that `SETTLED` will be triggered. */
   isSending(siteId: string, component: string, syncId: number | string): boolean {
     return this.running.has(runKey(siteId, component, JSON.stringify(syncId)));
@@ -242,15 +251,20 @@ export class CoreOfflineQueue {
 
   /** Sends everything because the user wants that. Rejects with the reason when something still waits. */
   async sendNow(siteId: string): Promise<void> {
-    await this.sendAll(siteId);
-    const left = (await this.store.getAll(siteId)).filter(isWaiting);
+    let left: CoreOfflineItem[] = [];
+    // What has failed for the first time tells its reason with the second.
+    for (let round = 0; round < 2 && !left.some(({ problem }) => problem); round++) {
+      await this.sendAll(siteId);
+      left = (await this.store.getAll(siteId)).filter(isWaiting);
+      if (!left.length) {
+        return;
+      }
+    }
     const problems = await this.describeProblems(left);
     if (problems.length) {
       throw new CoreError(problems.join('\n\n'));
     }
-    if (left.length) {
-      throw new CoreError(this.translate.instant('core.errorsyncblocked'));
-    }
+    throw new CoreError(this.translate.instant('core.errorsyncblocked'));
   }
 
   /** Names the work that still waits because something is wrong with it, and says what that is. */
@@ -270,8 +284,15 @@ export class CoreOfflineQueue {
   /** Tells the user what the site has refused in the background, and offers to show it. */
   async tellCurrentUser(siteId = this.sites.getCurrentSiteId()): Promise<void> {
     if (isTyping()) {
-      // Whoever waits for the sending doesn't wait for this.
-      void untilNobodyTypes().then(() => this.tellCurrentUser());
+      if (!this.willTell) {
+        this.willTell = true;
+        // Whoever waits for the sending doesn't wait for this.
+        void untilNobodyTypes().then(() => {
+          this.willTell = false;
+
+          return this.tellCurrentUser();
+        });
+      }
 
       return;
     }
@@ -418,6 +439,7 @@ export class CoreOfflineQueue {
     const results = new Set<Sent>();
     const tried = new Set<string>();
     const stuckRecords = new Set<unknown>();
+    const pauses = new Set<string>();
     let row = await this.findNext(rows, component, syncid, tried);
     const feature = row && (await this.features.getSync(component));
 
@@ -438,6 +460,9 @@ export class CoreOfflineQueue {
           this.blocked.get(runKey(siteId, component, syncid))?.();
           const sendAgain = () => this.sendUnattended(() => this.sendGroup(siteId, component, syncid));
           this.retries.plan(pause, sendAgain, true);
+        }
+        if (isPausing || result === 'blocked') {
+          pauses.add(pause);
         }
         const hasFailed = isPausing || result === 'blocked' || result === 'failed';
         if (hasFailed && holdsUpOthers(next, await this.store.now(siteId))) {
@@ -464,7 +489,9 @@ export class CoreOfflineQueue {
     // When the site takes work again, the rest should be sent soon.
     const wasPlanned = results.has('sent') && this.retries.end(siteId);
     const hasFailed = results.has('failed') || results.has('failedAlone');
-    if (wasPlanned || hasFailed) {
+    // A pause that has ended meanwhile has found the group being sent.
+    const isDue = [...pauses].some((pause) => !this.retries.isPlanned(pause));
+    if (wasPlanned || hasFailed || isDue) {
       this.planNextTry(siteId, hasFailed);
     }
 

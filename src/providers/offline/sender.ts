@@ -200,8 +200,11 @@ export class CoreOfflineSender {
     } else {
       const { fields, theirs } = (error as CoreWSError | undefined)?.details ?? {};
       const now = site.now();
-      const since = item.problem?.since ?? now;
-      await rows.keepProblem(row.callid, { message, name, text, link, fields, theirs, since }, isRefused);
+      const { since }: Partial<CoreOfflineProblem> = parse(row.problem) ?? {};
+      // A connection may break for a moment. Only what doesn't get through again needs an explanation.
+      const isBreak = isBlocked && error.errorcode === 'networkerror' && since === undefined;
+      const problem = { message: isBreak ? undefined : message, name, text, link, fields, theirs, since: since ?? now };
+      await rows.keepProblem(row.callid, problem, isRefused);
       if (!isRefused) {
         return isBlocked ? 'blocked' : error instanceof CoreWSError ? 'failed' : 'failedAlone';
       }

@@ -30,9 +30,6 @@ const DRAFT_LIFETIME = 90 * 24 * 60 * 60 * 1000;
  */
 @Injectable({ providedIn: 'root' })
 export class CoreOfflineStore {
-  /** Something was stored, sent, refused or removed. */
-  static readonly CHANGED = CoreOfflineTaken.CHANGED;
-
   private readonly events = inject(CoreEventsProvider);
   private readonly features = inject(CoreOfflineFeatures);
   private readonly files = inject(CoreOfflineFiles);
@@ -322,7 +319,7 @@ export class CoreOfflineStore {
 
   /** Tells screens that something was stored, sent, refused or removed. */
   tellChange({ component, syncid }: Pick<OfflineRow, 'component' | 'syncid'>, siteId: string): void {
-    this.events.trigger(CoreOfflineStore.CHANGED, { component, syncId: JSON.parse(syncid) }, siteId);
+    this.events.trigger(CoreOfflineTaken.CHANGED, { component, syncId: JSON.parse(syncid) }, siteId);
   }
 
   async tidyFiles(siteId: string): Promise<void> {

@@ -284,7 +284,7 @@ export class CoreIframeUtilsProvider {
         const openLink = async (url: string, isTapped: boolean): Promise<void> => {
           try {
             if (!isTapped) {
-              await untilNobodyTypes();
+              await untilNobodyTypes(frame);
               if (!frame.isConnected) {
                 return;
               }

@@ -1,6 +1,7 @@
 /** Boxes and buttons keep the focus after a tap, and nobody writes in them. */
 const NO_TEXT = ['button', 'checkbox', 'color', 'file', 'image', 'radio', 'range', 'reset', 'submit'];
-const TEXT_FIELDS = `textarea, [contenteditable="true"], input:not(${NO_TEXT.map((type) => `[type=${type}]`).join()})`;
+/** What happens in a frame, only its page knows: there may be an exercise with an essay. */
+const TEXT_FIELDS = `iframe, textarea, [contenteditable="true"], input:not(${NO_TEXT.map((type) => `[type=${type}]`).join()})`;
 const PAUSE_MS = 300;
 
 /** Whether what the user types goes into a text. */
@@ -8,9 +9,13 @@ export function isTyping(): boolean {
   return !!globalThis.document?.activeElement?.matches(TEXT_FIELDS);
 }
 
-/** For dialogs that nobody has asked for: they would take the rest of the sentence. Resolves when the field has been left. */
-export async function untilNobodyTypes(): Promise<void> {
-  while (isTyping()) {
+/**
+ * For dialogs that nobody has asked for: they would take the rest of the sentence. Resolves when the field has been left.
+ *
+ * @param asking The frame whose page the question comes from. Its user may have tapped there for it.
+ */
+export async function untilNobodyTypes(asking?: HTMLIFrameElement): Promise<void> {
+  while (isTyping() && document.activeElement !== asking) {
     await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
   }
 }

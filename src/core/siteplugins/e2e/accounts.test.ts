@@ -134,7 +134,13 @@ test('a question that nobody has asked for waits until the user has left the fie
     await field.pressSequentially('biology');
     await expect(field).toHaveValue('cell biology');
 
-    await field.blur();
+    // Nobody knows what the user does in a frame: it may hold an exercise with an essay.
+    await app.evaluate(() => {
+      const frame = document.body.appendChild(document.createElement('iframe'));
+      frame.focus();
+    });
+    await expect(question.waitFor({ timeout: 2000 })).rejects.toThrow('Timeout');
+    await app.locator('body > iframe').evaluate((frame) => frame.remove());
     await expect(question).toBeFocused();
     await app.keyboard.press('Space');
     await app.keyboard.press('Enter');

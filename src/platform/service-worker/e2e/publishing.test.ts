@@ -290,6 +290,32 @@ test('what a program has changed in the store never runs, and is put right', asy
   expect(await isEvil()).toBe(false);
 });
 
+test('on a full device the application keeps its scripts, also where those of an older build had other headers', async ({
+  page,
+  host,
+}) => {
+  await openStored(page, host);
+  await page.evaluate(async () => {
+    const store = await caches.open((await caches.keys()).find((name) => name.startsWith('application-'))!);
+    const older = await caches.open('application-older');
+    const scripts = document.querySelectorAll<HTMLLinkElement>('link[rel=modulepreload]');
+    for (const url of Array.from(scripts, ({ href }) => href)) {
+      const text = await (await store.match(url))!.text();
+      await older.put(url, new Response(text, { headers: { 'Content-Type': 'text/javascript', Server: 'nginx' } }));
+    }
+  });
+  const session = await page.context().newCDPSession(page);
+  const { origin } = new URL(host.address);
+  await session.send('Storage.overrideQuotaForOrigin', { origin, quotaSize: 1 });
+  await page.reload();
+
+  await session.send('Storage.overrideQuotaForOrigin', { origin });
+  await host.stop();
+  await session.send('Network.clearBrowserCache');
+  await page.reload();
+  await expect(oldButton(page)).toBeVisible();
+});
+
 test('what a program has told the page in the store counts only if the host says the same', async ({ page, host }) => {
   const evil = await PracticeSite.start({ content: [] });
   /** Another encoding makes programs of harmless texts. */

@@ -572,9 +572,7 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
       return;
     }
     await this.frame.runInOrder(async () => {
-      while (this.questionForm.isSaving) {
-        await new Promise((resolve) => setTimeout(resolve, 50));
-      }
+      await this.questionForm.whenSaved();
       this.isWorking = true;
       try {
         await work();
