@@ -323,6 +323,8 @@ async function setAside(name: string): Promise<void> {
       deleteDatabase(name);
     }
   } catch (error) {
+    // The pool itself says with a plain error that it could only write a part.
+    poolError ??= error as Error;
     // The damaged data is still in its place, and each attempt would take more of a full device.
     await Promise.all(copies.map((copy) => folder.removeEntry(copy).catch(() => undefined)));
     throw error;
