@@ -146,6 +146,15 @@ function sumUp(values: number[], assessed: number, scale: number): string {
 }
 
 export default definePractice({
+  current: {
+    core_rating_rate_item: (place, context) => {
+      const rules = enter(place, context);
+
+      // Who can't rate anew learns that instead.
+      return rules.rate ? { rating: itemRecord(place, rules, context).rating } : {};
+    },
+  },
+
   functions: {
     core_rating_get_ratings: (place, context) => {
       const { viewAll, scale } = enter(place, context);

@@ -1,6 +1,8 @@
 import { DestroyRef, inject } from '@angular/core';
+import { filter, pairwise } from 'rxjs';
 
 import { CoreMainTabsComponent } from '@components/main-tabs/main-tabs';
+import { WebDatabases } from '@platform/database/web-databases';
 import { CoreAppProvider } from '@providers/app';
 import { CoreSyncProvider } from '@providers/sync';
 
@@ -9,6 +11,12 @@ import { CoreSyncProvider } from '@providers/sync';
  * in order, and on a phone the main menu makes room for the questions.
  */
 export class CoreCourseAttemptFrame {
+  /** Emits when the user comes back from another tab, where the attempt may have gone on. */
+  readonly returns = inject(WebDatabases).state.pipe(
+    pairwise(),
+    filter(([before, now]) => before !== 'ready' && now === 'ready'),
+  );
+
   private readonly app = inject(CoreAppProvider);
   private readonly sync = inject(CoreSyncProvider);
   private readonly tabs = inject(CoreMainTabsComponent, { optional: true });

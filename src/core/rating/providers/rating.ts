@@ -30,10 +30,10 @@ declare module '@providers/features' {
 /** Reads and sends ratings. */
 @Injectable({ providedIn: 'root' })
 export class CoreRatingProvider {
-  /** The site has a rating of the user; `item` says how the item is rated now. */
+  /** The site has a rating of the user; `item` has what is known of how the item is rated now. */
   static readonly AGGREGATE_CHANGED = 'rating_aggregate_changed' as CoreSiteEvent<{
     place: CoreRatingPlace;
-    item: CoreRatingItemRecord;
+    item: Partial<CoreRatingItemRecord>;
   }>;
 
   private readonly events = inject(CoreEventsProvider);
@@ -45,9 +45,16 @@ export class CoreRatingProvider {
     return !!site?.wsAvailable('core_rating_rate_item');
   }
 
-  /** @returns How the item is rated now; nothing when the rating has to wait on the device. */
-  async addRating(rating: CoreRatingWork, siteId?: string): Promise<CoreRatingItemRecord | undefined> {
-    return (await this.offline.save(rating, {}, siteId))?.item;
+  /**
+   * @param base What the user has seen as their rating on the site, if that is to be replaced and nothing newer.
+   * @returns How the item is rated now; nothing when the rating has to wait on the device.
+   */
+  async addRating(
+    work: CoreRatingWork,
+    siteId?: string,
+    base?: Pick<CoreRatingWork, 'rating'>,
+  ): Promise<CoreRatingItemRecord | undefined> {
+    return (await this.offline.save(work, { base: base && { work: { ...work, ...base } } }, siteId))?.item;
   }
 
   /** Who has given what. */
@@ -63,8 +70,8 @@ export class CoreRatingProvider {
     await (await this.sites.getSite(siteId)).invalidate('core_rating_get_ratings', place);
   }
 
-  /** The site has taken a rating. */
-  async ratingSent(work: CoreRatingWork, item: CoreRatingItemRecord, site: CoreSite): Promise<void> {
+  /** The site has taken a rating, or has told of a newer one. */
+  async ratingChanged(work: CoreRatingWork, item: Partial<CoreRatingItemRecord>, site: CoreSite): Promise<void> {
     const { contextlevel, instanceid, component, area, itemid } = work;
     const place = { contextlevel, instanceid, component, area, itemid };
     await Promise.all([

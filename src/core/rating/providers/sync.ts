@@ -1,5 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 
+import { CoreRefusedError } from '@classes/errors';
 import { CoreUserProvider } from '@core/user/providers/user';
 import type { CoreOfflineSending } from '@providers/offline/queue';
 import { type CoreOfflineDescription, CoreSyncBaseProvider } from '@providers/offline/sync-base';
@@ -16,8 +17,17 @@ export class CoreRatingSyncProvider extends CoreSyncBaseProvider<CoreRatingWork,
 
   async send(work: CoreRatingWork, { site, write }: CoreOfflineSending): Promise<void> {
     const { itemsetid: _, courseid: __, userid: ___, ...rating } = work;
-    const { item } = await write('core_rating_rate_item', rating);
-    await this.ratings.ratingSent(work, item, site);
+    try {
+      const { item } = await write('core_rating_rate_item', rating);
+      await this.ratings.ratingChanged(work, item, site);
+    } catch (error) {
+      const { errorcode, details } = error as Partial<CoreRefusedError>;
+      if (!details?.theirs) {
+        throw error;
+      }
+      await this.ratings.ratingChanged(work, details.theirs, site);
+      throw new CoreRefusedError(errorcode!, this.translate.instant('core.rating.ratedsince'), '', details);
+    }
   }
 
   /** The ratings of an activity's items wait under it. */

@@ -101,6 +101,13 @@ export class AddonModLessonSitting {
 
       return this.settle(await this.send(await this.keep()));
     }
+
+    return this.goOn();
+  }
+
+  /** Finds the place where an attempt is by now that this device or another has begun. */
+  async goOn(): Promise<AddonModLessonPlace> {
+    this.retake = undefined;
     await this.deliver();
     const left = (await this.getWaiting())?.work;
     const { known, isStored } = await this.getKnown(left);

@@ -14,6 +14,10 @@ const press = (app: Page, name: string | RegExp) => player(app).getByRole('butto
 
 async function reopen(app: Page, name: string): Promise<void> {
   await app.reload();
+  await findIn(app, name);
+}
+
+async function findIn(app: Page, name: string): Promise<void> {
   await app.getByRole('button', { name: COURSE, exact: true }).first().click();
   await app.getByText(name, { exact: true }).first().click();
 }
@@ -106,6 +110,34 @@ test('the last second of an only try', async ({ app, context, site, openCourse }
   const { retakes } = lessonNamed(site, 'Two minutes on lights');
   await expect.poll(() => retakes[0].retake.finished?.isoutoftime, { timeout: 30000 }).toBe(true);
   expect(retakes[0].retake.steps.map(({ text }) => text)).toEqual([undefined, undefined, '<p>I keep to starboard</p>']);
+});
+
+test('a lesson that went on in another tab comes back where it is by now', async ({ app, site, openCourse }) => {
+  await openCourse(COURSE);
+  await app.getByText('Reading a tide table').click();
+  await app.getByRole('button', { name: 'Start', exact: true }).click();
+  await press(app, /to the questions/);
+  await player(app).getByRole('radio', { name: /09:30/ }).check();
+  await expectKept(app);
+
+  const second = await app.context().newPage();
+  await second.goto(app.url());
+  await second.getByRole('button', { name: 'Use it here' }).click();
+  await findIn(second, 'Reading a tide table');
+  await second.getByRole('button', { name: 'Yes' }).click();
+  await player(second).getByRole('radio', { name: /09:30/ }).check();
+  await press(second, 'Submit');
+  await press(second, 'Continue');
+  await expect(player(second).getByText('How many metres lie between')).toBeVisible();
+
+  await app.getByRole('button', { name: 'Use it here' }).click();
+  await expect(player(app).getByText('How many metres lie between')).toBeVisible();
+  await player(app).getByRole('textbox').fill('2,6');
+  await press(app, 'Submit');
+  await press(app, 'Continue');
+  const mina = site.world.getUser('mina')!.id;
+  const own = lessonNamed(site, 'Reading a tide table').retakes.filter(({ user }) => user === mina);
+  expect(own.at(-1)!.retake.steps).toHaveLength(3);
 });
 
 test('a lesson that only the site can judge waits for it, and goes on in the version in which it began', async ({

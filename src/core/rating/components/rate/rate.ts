@@ -7,8 +7,10 @@ import { IonSelectOption } from '@ionic/angular/ion-select-option';
 import { CoreOfflineItemComponent } from '@components/offline-item/offline-item';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreEventsProvider } from '@providers/events';
+import { isWaiting } from '@providers/offline/item';
 import { type CoreOfflineItem, CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
+import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
 import { isSamePlace, itemOf, placeOf } from '../../place';
@@ -41,6 +43,9 @@ import type { CoreRatingInfoRecord, CoreRatingItemRecord, CoreRatingScaleRecord 
       </ion-select>
     </ion-item>
     @if (waiting) {
+      @if (waiting.isRefused) {
+        <p dir="auto">{{ refusedName }}</p>
+      }
       <core-offline-item [item]="waiting" />
     }
   }`,
@@ -69,6 +74,7 @@ export class CoreRatingRateComponent implements OnChanges, OnDestroy {
   private readonly offline = inject(CoreRatingOfflineProvider);
   private readonly ratings = inject(CoreRatingProvider);
   private readonly siteId = inject(CoreSitesProvider).getCurrentSiteId();
+  private readonly translate = inject(CoreTranslateProvider);
 
   item?: CoreRatingItemRecord;
   scale?: CoreRatingScaleRecord;
@@ -100,6 +106,15 @@ export class CoreRatingRateComponent implements OnChanges, OnDestroy {
     return (this.item?.rating ?? this.rating ?? undefined) !== undefined;
   }
 
+  /** The rating that the site hasn't taken, since the field shows the one that counts. */
+  protected get refusedName(): string {
+    const refused = this.waiting!.work.rating;
+
+    return (
+      this.scale!.items.find(({ value }) => value === refused)?.name ?? this.translate.instant('core.rating.notrated')
+    );
+  }
+
   ngOnChanges(): void {
     this.item = itemOf(this);
     this.scale = this.ratingInfo?.scales.find(({ id }) => id === Number(this.scaleId));
@@ -112,7 +127,9 @@ export class CoreRatingRateComponent implements OnChanges, OnDestroy {
 
   /** The last choice counts, however slow the site is. */
   async userRatingChanged(): Promise<void> {
-    const { rating = null, itemSetId, courseId, userId } = this;
+    const { rating = null, itemSetId, courseId, userId, waiting } = this;
+    // What waits or is on its way knows already which rating of the site it replaces.
+    const isFirst = !this.sendings && !(waiting && isWaiting(waiting));
     this.sendings++;
     try {
       const item = await this.ratings.addRating(
@@ -124,6 +141,7 @@ export class CoreRatingRateComponent implements OnChanges, OnDestroy {
           userid: Number(userId) || 0,
         },
         this.siteId,
+        isFirst ? { rating: this.item?.rating ?? null } : undefined,
       );
       if (item) {
         this.onUpdate.emit();

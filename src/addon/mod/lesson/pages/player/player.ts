@@ -198,6 +198,7 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
       (isOnline) => isOnline && void this.sitting?.deliver().catch((error) => this.fail(error)),
     ),
     this.visibility.changes.subscribe((isShown) => !isShown && void this.navigator.closeModal()),
+    this.frame.returns.subscribe(() => void this.returnFromOtherTab()),
   ];
   private readonly sent = this.events.on(
     CoreOfflineQueue.SETTLED,
@@ -431,6 +432,22 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
     } else {
       await this.finishRetake();
     }
+  }
+
+  /** What is asked here may have been answered there. */
+  private async returnFromOtherTab(): Promise<void> {
+    await this.alone(async () => {
+      if (this.isPlaying) {
+        const { count } = this.sitting!.place.retake;
+        const place = await this.sitting!.goOn();
+        if (place.end || place.retake.count !== count) {
+          if (this.questionForm.isOpen) {
+            await this.questionForm.discard();
+          }
+          await this.goOn(place);
+        }
+      }
+    }, true);
   }
 
   /** Goes where the last step has led. */

@@ -15,7 +15,6 @@ import { IonFooter } from '@ionic/angular/ion-footer';
 import { IonHeader } from '@ionic/angular/ion-header';
 import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
-import { pairwise } from 'rxjs';
 
 import { CoreNetworkError, type CoreWSError } from '@classes/errors';
 import { CoreComponentsModule } from '.@components/components.module';
@@ -27,7 +26,6 @@ import type { CoreQuestionBehaviourButton, CoreQuestionRecord } from '@core/ques
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CORE_FORM_AROUND } from '@directives/form-draft';
 import { CorePipesModule } from '.@pipes/pipes.module';
-import { WebDatabases } from '@platform/database/web-databases';
 import { CoreAppProvider } from '@providers/app';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreLoader } from '@providers/loader/loader';
@@ -167,17 +165,15 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     this.navigator,
     this.zone,
   );
+  private readonly frame = new CoreCourseAttemptFrame(this.component, this.quizId, this.siteId);
   private readonly observers = [
     this.autoSave.onError().subscribe((failed) => (this.saveFailed = failed)),
     this.app.onlineChanges.subscribe((isOnline) => isOnline && this.sendUnsentAnswers()),
-    inject(WebDatabases)
-      .state.pipe(pairwise())
-      .subscribe(([before, now]) => before !== 'ready' && now === 'ready' && void this.returnFromOtherTab()),
+    this.frame.returns.subscribe(() => void this.returnFromOtherTab()),
   ];
   private readonly answering = [CoreEventsProvider.SESSION_RENEWED, CoreEventsProvider.SITE_ANSWERS_AGAIN].map((name) =>
     this.events.on(name, () => this.sendUnsentAnswers(), this.siteId),
   );
-  private readonly frame = new CoreCourseAttemptFrame(this.component, this.quizId, this.siteId);
   private sitting?: AddonModQuizSitting;
   private forceLeave = false;
 
