@@ -3,6 +3,7 @@ import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { distinctUntilChanged, filter, fromEvent, merge, switchMap, throttleTime, timer } from 'rxjs';
 
 import { CorePipesModule } from '.@pipes/pipes.module';
+import type { DatabaseFailure } from '@platform/database/protocol';
 import { WebDatabases, type WebDatabasesState } from '@platform/database/web-databases';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
@@ -47,7 +48,13 @@ export class CoreDatabaseStateComponent {
 
   protected readonly state = toSignal(this.databases.state, { requireSync: true });
   protected readonly damaged = toSignal(this.databases.damaged, { requireSync: true });
-  protected readonly text = computed(() => TEXTS[this.state()] ?? (this.damaged() ? DAMAGED : undefined));
+  /** The damaged data found no room for its copy. */
+  private readonly isFull = signal(false);
+  protected readonly text = computed(
+    () =>
+      TEXTS[this.state()] ??
+      (this.damaged() ? { ...DAMAGED, ...(this.isFull() && { description: 'core.errordiskfull' }) } : undefined),
+  );
   protected readonly isBad = computed(() => ['failed', 'ready'].includes(this.state()));
   protected readonly busy = signal(false);
 
@@ -88,7 +95,8 @@ export class CoreDatabaseStateComponent {
     try {
       await this.databases.setAside(this.damaged());
       location.reload();
-    } catch {
+    } catch (error) {
+      this.isFull.set((error as DatabaseFailure).errorcode === 'diskfull');
       this.busy.set(false);
     }
   }

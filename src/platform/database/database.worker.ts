@@ -32,6 +32,8 @@ const RESERVE_AFTER_MS = 5000;
 const POOL_FOLDER = '.opfs-sahpool';
 /** What belongs to a database, by the end of its name. */
 const FILES = ['-wal', '-journal', ''];
+/** What could be read of a damaged database, until it has taken its place. */
+const RESCUED = '-rescued';
 /** Nobody reads it here: it is for whoever can rescue something from it. */
 const DAMAGED_FOLDER = 'damaged';
 
@@ -296,24 +298,48 @@ function deleteDatabase(name: string): void {
   engines.delete(name);
 
   // A journal left by a killed browser would bring the deleted data back.
-  FILES.forEach((suffix) => pool!.unlink(path(name) + suffix));
+  [...FILES, RESCUED].forEach((suffix) => pool!.unlink(path(name) + suffix));
 }
 
 async function setAside(name: string): Promise<void> {
   const top = await navigator.storage.getDirectory();
   const folder = await top.getDirectoryHandle(DAMAGED_FOLDER, { create: true });
   const existing = new Set(pool!.getFileNames());
+  const copies: string[] = [];
 
-  for (const suffix of FILES.filter((candidate) => existing.has(path(name) + candidate))) {
-    const file = await folder.getFileHandle(`${name}-${Date.now()}${suffix}`, { create: true });
-    const copy = await file.createWritable();
-    await copy.write(pool!.exportFile(path(name) + suffix) as Uint8Array<ArrayBuffer>);
-    await copy.close();
+  try {
+    for (const suffix of FILES.filter((candidate) => existing.has(path(name) + candidate))) {
+      copies.push(`${name}-${Date.now()}${suffix}`);
+      const file = await folder.getFileHandle(copies.at(-1)!, { create: true });
+      const copy = await file.createWritable();
+      await copy.write(pool!.exportFile(path(name) + suffix) as Uint8Array<ArrayBuffer>);
+      await copy.close();
+    }
+    const rescued = readRest(name);
+    if (rescued?.length) {
+      await keepSlots();
+      await pool!.importDb(path(name) + RESCUED, rescued);
+    } else {
+      deleteDatabase(name);
+    }
+  } catch (error) {
+    // The pool itself says with a plain error that it could only write a part.
+    poolError ??= error as Error;
+    // The damaged data is still in its place, and each attempt would take more of a full device.
+    await Promise.all(copies.map((copy) => folder.removeEntry(copy).catch(() => undefined)));
+    throw error;
   }
-  const rescued = readRest(name);
-  deleteDatabase(name);
-  if (rescued?.length) {
-    await pool!.importDb(path(name), rescued);
+  await finishRescue(name);
+}
+
+/** The application may be killed at any moment, so the next start does this again until all of it is done. */
+async function finishRescue(name: string): Promise<void> {
+  const rescued = path(name) + RESCUED;
+  if (pool!.getFileNames().includes(rescued)) {
+    const content = await pool!.exportFile(rescued);
+    FILES.forEach((suffix) => pool!.unlink(path(name) + suffix));
+    await pool!.importDb(path(name), content);
+    pool!.unlink(rescued);
   }
 }
 
@@ -352,10 +378,15 @@ function path(name: string): string {
   return `/${name}`;
 }
 
-async function openDatabase(name: string): Promise<DatabaseEngine> {
+async function keepSlots(): Promise<void> {
   if (Number(pool!.getCapacity()) - Number(pool!.getFileCount()) < SLOTS) {
     await pool!.reserveMinimumCapacity(Number(pool!.getFileCount()) + SLOTS + SPARE_SLOTS);
   }
+}
+
+async function openDatabase(name: string): Promise<DatabaseEngine> {
+  await keepSlots();
+  await finishRescue(name);
 
   const db = new pool!.OpfsSAHPoolDb(path(name));
   try {

@@ -35,6 +35,8 @@ test('what can be read beside damaged pages is rescued, and no id is given twice
   ];
   const bytes = capi.sqlite3_js_db_export(before);
   damagedPages.forEach((page) => bytes.fill(7, (page - 1) * size, page * size));
+  // A page that was never written still has what stood there before.
+  bytes.copyWithin((leaves[5] - 1) * size, (leaves[3] - 1) * size, leaves[3] * size);
 
   const db = new oo1.DB(':memory:');
   const memory = wasm.allocFromTypedArray(bytes);
@@ -52,9 +54,9 @@ test('what can be read beside damaged pages is rescued, and no id is given twice
   rescue(damaged, copy);
   const { rows } = copy.run('SELECT id, text, key FROM offline_work ORDER BY id', []);
   const lost = 2990 - rows.length;
-  // Three of the pages, and nothing around them.
+  // Four of the pages, and nothing around them.
   expect(lost).toBeGreaterThan(0);
-  expect(lost).toBeLessThan((3 * 2990) / (leaves.length - 1));
+  expect(lost).toBeLessThan((4 * 2990) / (leaves.length - 1));
   expect(rows.every(({ id, text, key }) => text === `Text ${id}` && key === String(id))).toBe(true);
   expect(copy.run('SELECT * FROM gone', []).rows).toEqual([]);
   expect(copy.run("INSERT INTO offline_work (text) VALUES ('New')", []).insertId).toBe(3001);

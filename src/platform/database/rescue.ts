@@ -50,7 +50,13 @@ function* readRange(
   const sql = `SELECT rowid AS "row number", * FROM "${table}" WHERE rowid BETWEEN ? AND ? ORDER BY rowid LIMIT ?`;
   const read = (from: number, count: number): Record<string, unknown>[] | undefined => {
     try {
-      return db.run(sql, [from, last, count]).rows;
+      const { rows } = db.run(sql, [from, last, count]);
+      // An older state of a page can be read, too, and its numbers would lead back for ever.
+      const isInOrder = rows.every(
+        (row, i) => Number(row['row number']) >= (i ? Number(rows[i - 1]['row number']) + 1 : from),
+      );
+
+      return isInOrder ? rows : undefined;
     } catch {
       return undefined;
     }

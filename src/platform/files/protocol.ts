@@ -10,7 +10,7 @@ export interface WriteRequest {
   size?: number;
 }
 
-export interface WriteAnswer {
-  id: number;
-  error?: { name: string; message: string };
-}
+export type WriteAnswer =
+  | { id: number; error?: { name: string; message: string } }
+  /** The name of a lock that the worker holds as long as it lives. */
+  | { life: string };

@@ -174,8 +174,20 @@ export class WebFiles {
   /** One change after the other: the web view may hang when several files are opened for it at once. */
   protected change(request: Omit<WriteRequest, 'id'>): Promise<void> {
     if (!this.worker) {
-      this.worker = this.createWorker();
-      this.worker.onmessage = ({ data }: MessageEvent<WriteAnswer>): void => {
+      const worker = (this.worker = this.createWorker());
+      const giveUp = (message: string): void => {
+        if (worker === this.worker) {
+          this.worker = undefined;
+          this.writes.forEach(({ reject }) => reject(new FileSystemError(CoreFileErrorCode.NotReadable, message)));
+          this.writes.clear();
+        }
+      };
+      worker.onmessage = ({ data }: MessageEvent<WriteAnswer>): void => {
+        if ('life' in data) {
+          void navigator.locks.request(data.life, () => giveUp('The worker has ended'));
+
+          return;
+        }
         const write = this.writes.get(data.id);
         this.writes.delete(data.id);
         if (data.error) {
@@ -184,11 +196,9 @@ export class WebFiles {
           write?.resolve();
         }
       };
-      this.worker.onerror = (event): void => {
+      worker.onerror = (event): void => {
         event.preventDefault();
-        this.worker = undefined;
-        this.writes.forEach(({ reject }) => reject(new FileSystemError(CoreFileErrorCode.NotReadable, event.message)));
-        this.writes.clear();
+        giveUp(event.message);
       };
     }
     const id = ++this.lastId;

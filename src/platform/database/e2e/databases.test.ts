@@ -10,6 +10,8 @@ import { findService } from '../../../testing/application';
 import { expect, test } from '../../../testing/e2e';
 import { signInByHand } from '../../../testing/sessions';
 
+/** What the pool writes before each database: its name. */
+const HEADER = 4096;
 const ELSEWHERE = 'Open in another tab';
 
 const cover = (page: Page) => page.getByRole('alertdialog', { name: ELSEWHERE });
@@ -186,13 +188,27 @@ test('data that is damaged further back leaves the account and all that can be r
     return rows.item(0).position;
   });
   await app.goto(`${address}assets/manifest.json`);
-  await expect(async () => expect(await damage(app, '/Calvenor', position)).toBeGreaterThan(0)).toPass();
+  await expect(async () =>
+    expect(await damage(app, '/Calvenor', HEADER + position, '\x07'.repeat(4096))).toBeGreaterThan(0),
+  ).toPass();
   await app.goto(address);
   const message = app.getByRole('alertdialog', { name: 'Some of your data is damaged' });
   await message.getByRole('button', { name: 'Start afresh' }).click();
   await expect(message).toBeHidden();
   await expect(app.getByRole('tab', { name: 'More' })).toBeVisible();
   expect(await (await getDb()).evaluate((db) => db.getAllRecords('poems'))).toEqual([{ text: 'Half a poem' }]);
+});
+
+test('a rescue that was interrupted is finished at the next start', async ({ app, address, signIn }) => {
+  await signIn();
+  const db = await (await findService(app, 'getMainMenuId')).evaluateHandle((service) => service.getDB());
+  await db.evaluate((opened) => opened.execute('PRAGMA wal_checkpoint(TRUNCATE)'));
+  await app.goto(`${address}assets/manifest.json`);
+  await expect(async () => expect(await damage(app, '/Calvenor\0', 0, '/Calvenor-rescued\0')).toBe(1)).toPass();
+  for (let start = 0; start < 2; start++) {
+    await app.goto(address);
+    await expect(app.getByRole('tab', { name: 'More' })).toBeVisible();
+  }
 });
 
 test('a database worker that ends is replaced, and what was written meanwhile arrives', async ({ app, signIn }) => {
@@ -207,11 +223,10 @@ test('a database worker that ends is replaced, and what was written meanwhile ar
   });
 });
 
-/** Overwrites a part of the files of a database and tells how many files they were. */
-function damage(page: Page, name: string, position = 0): Promise<number> {
+/** Overwrites a part of the files of a database, behind their names or in them, and tells how many files they were. */
+function damage(page: Page, name: string, position = HEADER, text = '\x07'.repeat(9000)): Promise<number> {
   return page.evaluate(
-    async ([start, offset]) => {
-      const HEADER = 4096;
+    async ([start, from, data]) => {
       const damageIn = async (folder: FileSystemDirectoryHandle): Promise<number> => {
         let count = 0;
         for await (const entry of (folder as any).values()) {
@@ -219,11 +234,7 @@ function damage(page: Page, name: string, position = 0): Promise<number> {
             count += await damageIn(entry);
           } else if ((await (await entry.getFile()).slice(0, start.length).text()) === start) {
             const file = await entry.createWritable({ keepExistingData: true });
-            await file.write({
-              type: 'write',
-              position: HEADER + offset,
-              data: new Uint8Array(offset ? HEADER : 9000).fill(7),
-            });
+            await file.write({ type: 'write', position: from, data });
             await file.close();
             count++;
           }
@@ -234,7 +245,7 @@ function damage(page: Page, name: string, position = 0): Promise<number> {
 
       return damageIn(await navigator.storage.getDirectory());
     },
-    [name, position] as const,
+    [name, position, text] as const,
   );
 }
 

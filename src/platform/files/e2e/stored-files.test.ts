@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test';
 
+import { findService } from '../../../testing/application';
 import { expect, test } from '../../../testing/e2e';
 
 /** Puts files where the application keeps them. */
@@ -121,4 +122,23 @@ test('pictures that were seen are there without the site', async ({ app, site, s
   site.faults.set('file', { kind: 'drop' });
   await expect(findStored).toPass();
   await expect.poll(() => picture.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBeGreaterThan(0);
+});
+
+test('writes end when their worker does, and the next ones work again', async ({ app, signIn }) => {
+  await signIn();
+  const files = await findService(app, 'writeAt');
+  await files.evaluate((service) => service.getFile('large', { create: true }));
+  const write = (count: number) =>
+    files.evaluate(async (service, length) => {
+      const writes = Array.from({ length }, () => service.writeAt('large', 0, new ArrayBuffer(3000000)));
+
+      return (await Promise.allSettled(writes)).at(-1)!.status;
+    }, count);
+  expect(await write(1)).toBe('fulfilled');
+  const interrupted = write(300);
+  for (const worker of app.workers()) {
+    await worker.evaluate(() => self.name === 'files' && self.close());
+  }
+  expect(await interrupted).toBe('rejected');
+  expect(await write(1)).toBe('fulfilled');
 });

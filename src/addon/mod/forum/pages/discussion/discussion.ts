@@ -7,7 +7,7 @@ import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreSplitViewComponent } from '@components/split-view/split-view';
 import { addTakenRatings } from '@core/rating/place';
-import { CoreRatingOfflineProvider } from '@core/rating/providers/offline';
+import { CoreRatingOfflineProvider, type CoreRatingWork } from '@core/rating/providers/offline';
 import type { CoreRatingInfoRecord } from '@core/rating/server';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CoreVirtualForDirective } from '@directives/virtual-for';
@@ -18,7 +18,7 @@ import { CoreLoader } from '@providers/loader/loader';
 import { CoreAnnouncer } from '@providers/nav/announcer';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavParams } from '@providers/nav/page-view';
-import { isWaiting } from '@providers/offline/item';
+import { type CoreOfflineItem, isWaiting } from '@providers/offline/item';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
@@ -68,7 +68,8 @@ interface Answer extends AddonModForumPostsRecord {
 
 interface Content extends Answer {
   items: AddonModForumOfflineReplyRecord[];
-  hasRatings: boolean;
+  /** What the site doesn't have of the user's ratings. */
+  ratings: CoreOfflineItem<CoreRatingWork>[];
 }
 
 /** A reply in its place. The record stays the same for as long as the page is open, and the form in it too. */
@@ -188,7 +189,7 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
           .filter(({ id }) => !changed.has(id))
           .map((post) => newest.get(post.id) ?? post),
         ratinginfo: addTakenRatings(answer.ratinginfo, ratings),
-        hasRatings: ratings.some(({ work, isTaken }) => !isTaken && work.itemsetid === this.discussionId),
+        ratings: ratings.filter(({ work, isTaken }) => !isTaken && work.itemsetid === this.discussionId),
         items: items.filter(({ isTaken }) => !isTaken),
       };
     },
@@ -295,7 +296,7 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
     return (this.sort !== 'nested' && !!parent?.parent) || depth > MAX_INDENT;
   }
 
-  private show({ forum, access, courseid, cmid, discussion, posts, items, ratinginfo, hasRatings }: Content): void {
+  private show({ forum, access, courseid, cmid, discussion, posts, items, ratinginfo, ratings }: Content): void {
     this.forum = forum;
     this.accessInfo = access;
     this.courseId ??= courseid;
@@ -304,8 +305,8 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
     this.trackPosts ||= forum.istracked;
     this.ratingInfo = ratinginfo;
     this.postHasOffline = items.some(isWaiting);
-    this.hasRefused = items.some(({ isRefused }) => isRefused);
-    this.hasOfflineRatings = hasRatings;
+    this.hasRefused = [...items, ...ratings].some(({ isRefused }) => isRefused);
+    this.hasOfflineRatings = ratings.some(isWaiting);
     this.availabilityMessage = this.helper.getAvailabilityMessage(forum, this.time.timestamp());
 
     const [first, ...replies] = [discussion, ...posts].map((post) => {
