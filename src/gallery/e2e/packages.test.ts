@@ -295,6 +295,9 @@ test('what a lesson opens in a window comes over its page, and finds what it nee
   await expect(lesson.getByRole('button')).toHaveAttribute('title', 'begun');
   await opened.getByRole('button', { name: 'Turn' }).click();
   await expect(opened.getByText('Page 2')).toBeVisible();
+  await place.getByRole('button', { name: 'Close' }).focus();
+  await app.keyboard.press('Shift+Tab');
+  await expect(place.locator('body > iframe:focus'), 'nobody can see it').toHaveCount(0);
   await opened.getByRole('button', { name: 'Exit' }).click();
   await lesson.getByRole('link').click();
   await expect(opened.getByText('Page 2')).toBeVisible();

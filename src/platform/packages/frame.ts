@@ -47,6 +47,7 @@ async function start(launch: PackageLaunch, ports: readonly MessagePort[]): Prom
   launchId = launch.launch;
   applicationAddress = launch.application;
   closeLabel = launch.closeLabel;
+  document.documentElement.dir = launch.direction;
   if (launch.start === undefined) {
     await startHolder(launch, ports);
 
@@ -264,9 +265,16 @@ function openWindow(url: string, target: string): Window | null {
     box.append(bar, frame);
     windows.push(frame);
     document.body.append(box);
+    coverOthers();
   }
 
   return open(url, name);
+}
+
+/** The keyboard stays in what can be seen. */
+function coverOthers(): void {
+  const boxes = [content, ...windows.map((frame) => frame.parentElement!)];
+  boxes.forEach((box, index) => (box.inert = index < windows.length));
 }
 
 async function closeWindow(frame: HTMLIFrameElement): Promise<void> {
@@ -274,6 +282,7 @@ async function closeWindow(frame: HTMLIFrameElement): Promise<void> {
     windows.splice(windows.indexOf(frame), 1);
     await leave(frame);
     frame.parentElement!.remove();
+    coverOthers();
     (windows.at(-1) ?? content).focus();
   }
 }

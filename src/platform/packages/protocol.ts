@@ -34,6 +34,8 @@ export interface PackageLaunch {
   api?: { name: string; values: unknown };
   /** Names the button that closes what the package opens beside its page. */
   closeLabel: string;
+  /** In which the application's language is written: `ltr` or `rtl`. */
+  direction: string;
   /** Packages of others have been here before. */
   wipe?: boolean;
   /** The host has no cookies but those of packages. */

@@ -488,6 +488,7 @@ export class CorePackageFrames {
       launch,
       application: applicationAddress(),
       closeLabel: this.translate.instant('core.close'),
+      direction: document.documentElement.dir,
       // Another port shares the cookies of the host: they may be those of other programs there.
       ownsCookies: new URL(origin).hostname !== location.hostname,
       hasFiles: isDevice(),
