@@ -15,7 +15,7 @@ test('a file of the site is downloaded, opened and fetched again', async ({ app,
   expect(app.context().pages()).toHaveLength(1);
 
   const opened = app.waitForEvent('popup');
-  await notes.getByRole('button', { name: 'notes.pdf' }).click();
+  await notes.getByRole('button', { name: /^notes.pdf/ }).click();
   await opened;
   expect(requests('gallery/notes.pdf')).toBe(1);
 
