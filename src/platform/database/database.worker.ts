@@ -11,7 +11,7 @@ import {
   type DatabaseRequest,
 } from './protocol';
 import { rescue } from './rescue';
-import { freeReserve, keepReserve } from './reserve';
+import { freeReserve, keepReserve, lendReserve } from './reserve';
 
 /**
  * Serves all local databases of the application. Their files lie in a pool that only one worker can hold, so the tabs
@@ -37,6 +37,11 @@ const RESCUED = '-rescued';
 /** Nobody reads it here: it is for whoever can rescue something from it. */
 const DAMAGED_FOLDER = 'damaged';
 
+/** The site gives answers and people's names again, so they don't get the reserve. */
+const REPLACEABLE = /^INSERT OR REPLACE INTO (wscache|users) /;
+/** What is written when something is deleted. Files go after their records, and without them there would never be room. */
+const DELETION = /^(DELETE FROM|(INSERT OR REPLACE INTO|UPDATE) (filepool_packages|course_status)) /;
+
 type TabMessage = 'who' | 'held' | 'take';
 
 const scope = self as unknown as DedicatedWorkerGlobalScope;
@@ -50,6 +55,9 @@ let pool: SAHPoolUtil | undefined;
 let releaseLock: (() => void) | undefined;
 let lockRequest: { takeOver: boolean; giveUp: AbortController; silence: ReturnType<typeof setTimeout> } | undefined;
 let last: Promise<unknown> = Promise.resolve();
+let reserving: ReturnType<typeof setTimeout> | undefined;
+/** Something has needed the reserve since it was last whole. */
+let isReserveUsed = false;
 
 let isNew = false;
 let wantEngine: () => void;
@@ -207,7 +215,7 @@ async function start(): Promise<void> {
     await loading;
     await openPool();
     post({ event: 'ready' });
-    setTimeout(() => void keepReserve(), RESERVE_AFTER_MS);
+    reserveLater();
   } catch (error) {
     releaseLock?.();
     releaseLock = undefined;
@@ -217,6 +225,17 @@ async function start(): Promise<void> {
   }
   // Whoever asks for something learns why it can't be opened.
   await openDatabase(APPLICATION_DATABASE).catch(() => (poolError = undefined));
+}
+
+function reserveLater(): void {
+  reserving ??= setTimeout(() => {
+    reserving = undefined;
+    void inOrder(async () => {
+      if (releaseLock && (await keepReserve())) {
+        isReserveUsed = false;
+      }
+    });
+  }, RESERVE_AFTER_MS);
 }
 
 async function openPool(): Promise<void> {
@@ -264,16 +283,50 @@ function handOver(): void {
 }
 
 async function serve(request: DatabaseOperation): Promise<unknown> {
+  const isDeletion = isAll(request, DELETION);
+  const isReplaceable = isAll(request, REPLACEABLE);
+  if (isDeletion || isReserveUsed) {
+    // There may soon be room for it.
+    reserveLater();
+  }
+  if (isReplaceable && isReserveUsed && releaseLock) {
+    // A file that has grown has got more than it needed, which is for the next work of the user.
+    throw Object.assign(new Error('The rest is reserved'), { errorcode: 'diskfull' });
+  }
   try {
     return await handle(request);
   } catch (error) {
     const reason = failure(error);
-    if (reason.errorcode !== 'diskfull' || !(await freeReserve())) {
+    if (reason.errorcode !== 'diskfull' || isReplaceable) {
+      throw reason;
+    }
+    const done = await lendReserve(isDeletion, () => {
+      isReserveUsed = true;
+      emptyLog(request.db);
+
+      return handle(request);
+    });
+    if (!done) {
       throw reason;
     }
 
-    return handle(request);
+    return done.result;
   }
+}
+
+/** Without room, the log of a database can't be moved into it, and would grow with each change. */
+function emptyLog(name: string): void {
+  try {
+    engines.get(name)?.run('PRAGMA wal_checkpoint(RESTART)', []);
+  } catch {
+    poolError = undefined;
+  }
+}
+
+function isAll(request: DatabaseOperation, kind: RegExp): boolean {
+  return request.op === 'run'
+    ? kind.test(request.sql)
+    : request.op === 'batch' && request.statements.every(([sql]) => kind.test(sql));
 }
 
 function handle(request: DatabaseOperation): unknown {
