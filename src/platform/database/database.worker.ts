@@ -3,6 +3,7 @@ import type { SAHPoolUtil, Sqlite3Static } from '@sqlite.org/sqlite-wasm';
 
 import { takeLine } from '../line';
 import { DatabaseEngine, databaseFailure } from './engine';
+import { forgetFile, removeStoredFile } from './lost-files';
 import {
   APPLICATION_DATABASE,
   type DatabaseAnswer,
@@ -34,6 +35,11 @@ const POOL_FOLDER = '.opfs-sahpool';
 const FILES = ['-wal', '-journal', ''];
 /** What could be read of a damaged database, until it has taken its place. */
 const RESCUED = '-rescued';
+/**
+ * Stands between the name of a database and the id of a file that was deleted before its records. The pool has empty files
+ * ready, so that such a mark needs no room, and it is there after a crash.
+ */
+const LOST = '-lost-';
 /** Nobody reads it here: it is for whoever can rescue something from it. */
 const DAMAGED_FOLDER = 'damaged';
 
@@ -340,6 +346,12 @@ function handle(request: DatabaseOperation): unknown {
   if (request.op === 'setaside') {
     return setAside(request.db);
   }
+  if (request.op === 'lose') {
+    return lose(request.db, request.fileId, request.path);
+  }
+  if (request.op === 'forgotten') {
+    return lostFiles(request.db).forEach((mark) => pool!.unlink(mark));
+  }
 
   const opened = engines.get(request.db);
 
@@ -352,6 +364,43 @@ function deleteDatabase(name: string): void {
 
   // A journal left by a killed browser would bring the deleted data back.
   [...FILES, RESCUED].forEach((suffix) => pool!.unlink(path(name) + suffix));
+  lostFiles(name).forEach((mark) => pool!.unlink(mark));
+}
+
+function lostFiles(name: string): string[] {
+  return pool!.getFileNames().filter((file) => file.startsWith(path(name) + LOST));
+}
+
+async function lose(name: string, fileId: string, file: string): Promise<void> {
+  const mark = path(name) + LOST + fileId;
+  new pool!.OpfsSAHPoolDb(mark).close();
+  try {
+    await removeStoredFile(file);
+  } catch (error) {
+    if ((error as Error).name !== 'NotFoundError') {
+      pool!.unlink(mark);
+      throw error;
+    }
+  }
+  // Answers that come meanwhile must not take the room.
+  isReserveUsed = true;
+}
+
+/** The application has ended before the records of deleted files were gone. */
+async function forgetLost(name: string, engine: DatabaseEngine): Promise<void> {
+  for (const mark of lostFiles(name)) {
+    const forget = (): void => engine.batch(forgetFile(mark.slice((path(name) + LOST).length)));
+    try {
+      forget();
+    } catch {
+      if (!(await lendReserve(true, forget).catch(() => undefined))) {
+        poolError = undefined;
+
+        return;
+      }
+    }
+    pool!.unlink(mark);
+  }
 }
 
 async function setAside(name: string): Promise<void> {
@@ -450,6 +499,7 @@ async function openDatabase(name: string): Promise<DatabaseEngine> {
   }
   const engine = new DatabaseEngine(sqlite, db);
   engines.set(name, engine);
+  await forgetLost(name, engine);
 
   return engine;
 }
