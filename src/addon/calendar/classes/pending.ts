@@ -37,10 +37,6 @@ export function isMeant(
   return id === eventid || (all && !!repeatid && repeatid === original?.repeatid);
 }
 
-function siteVersionOf(event: AddonCalendarPendingEvent): AddonCalendarServerEvent {
-  return event.onSite ?? event;
-}
-
 function applyOne(
   events: AddonCalendarPendingEvent[],
   { work, isRefused: refused, isTaken, answer }: AddonCalendarPendingWork,
@@ -90,4 +86,8 @@ function applyOne(
     ...others,
     ...Array.from({ length: count }, (_, week) => ({ ...changed, timestart: addWeeks(data.timestart, week) })),
   ];
+}
+
+function siteVersionOf(event: AddonCalendarPendingEvent): AddonCalendarServerEvent {
+  return event.onSite ?? event;
 }

@@ -5,8 +5,8 @@ import { isRefusal } from '@classes/errors';
 import type { CoreEvent, CoreSiteEvent } from '@classes/events';
 import type { CoreSite, CoreSiteWSPreSets } from '@classes/site';
 import { CoreCourseModuleDelegate } from '@core/course/providers/module-delegate';
-import { CoreLoggerProvider } from '@providers/logger';
 import { CoreEventsProvider } from '@providers/events';
+import { CoreLoggerProvider } from '@providers/logger';
 import type { CoreOfflineItem } from '@providers/offline/item';
 import { CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
@@ -97,7 +97,7 @@ export class AddonCalendarProvider {
       CoreOfflineQueue.CHANGED,
       ({ component, siteId }) =>
         component === COMPONENT &&
-        void this.rememberInOrder(async () => {
+        this.rememberInOrder(async () => {
           const events = await this.reminders.getSiteEvents(siteId);
           const items = await this.offline.getItems(undefined, siteId);
           // Other events may be missing, but no new one.
@@ -398,7 +398,7 @@ export class AddonCalendarProvider {
         });
       }),
     );
-    void this.rememberInOrder(() =>
+    this.rememberInOrder(() =>
       this.reminders.forget(
         eventids.filter((id) => !events.some((event) => event.id === id)),
         site.getId(),
@@ -428,16 +428,14 @@ export class AddonCalendarProvider {
 
   /** Nobody waits until the device knows all reminders. */
   private remember(events: AddonCalendarPendingEvent[], siteId: string, span?: [from: number, to: number]): void {
-    void this.rememberInOrder(() => this.reminders.learn(events, siteId, span));
+    this.rememberInOrder(() => this.reminders.learn(events, siteId, span));
   }
 
   /** One after the other, so that the newest counts. */
-  private rememberInOrder(work: () => Promise<void>): Promise<void> {
+  private rememberInOrder(work: () => Promise<void>): void {
     this.remembering = this.remembering
       .then(work)
       .catch((error) => this.logger.error('Events could not be remembered', error));
-
-    return this.remembering;
   }
 
   private present(event: AddonCalendarServerEvent, site: CoreSite): AddonCalendarEventRecord {
