@@ -597,7 +597,11 @@ describe('offline work', () => {
     const store = services.get(CoreOfflineStore);
     const [item] = await store.getAll(siteId);
     expect(item).toMatchObject({ isRefused: false, problem: { message: 'core.offline.needsnewer' } });
-    const draft = JSON.stringify({ work: { text: 'Half' }, page: { name: 'TestPage', params: {} }, version: 2 });
+    const draft = JSON.stringify({
+      work: { kind: 'post', text: 'Half' },
+      page: { name: 'TestPage', params: {} },
+      version: 2,
+    });
     await db.updateRecordsWhere(OFFLINE_TABLE.name, { draft }, 'key = ?', ['plan']);
     expect((await store.describe((await store.getAll(siteId))[0])).text).toBe('Half');
     await db.updateRecordsWhere(OFFLINE_TABLE.name, { draft: null }, 'key = ?', ['plan']);

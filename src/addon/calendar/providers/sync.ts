@@ -110,7 +110,7 @@ export class AddonCalendarSyncProvider extends CoreSyncBaseProvider<AddonCalenda
 
   describe(work: AddonCalendarWork): CoreOfflineDescription {
     return work.kind === 'save'
-      ? { name: toPlainText(work.data.name), text: work.data.description.text || work.data.name }
+      ? { name: toPlainText(work.data.name), text: work.data.description.text || work.data.name || work.data.location }
       : { name: toPlainText(work.original?.name ?? this.translate.instant('addon.calendar.calendarevent')) };
   }
 
