@@ -7,10 +7,14 @@ test('a session that has ended is renewed over what is open, and every word stay
   await signIn();
   await app.getByRole('button', { name: 'Search' }).click();
   const field = app.getByRole('searchbox');
-  await field.fill('biology');
+  await field.fill('bio');
 
   site.tokens.clear();
+  const refused = app.waitForResponse((answer) => answer.request().postData()?.includes('search_courses') ?? false);
   await field.press('Enter');
+  await refused;
+  await field.pressSequentially('logy', { delay: 300 });
+  await expect(field).toHaveValue('biology');
   await expect(app.getByText('Your session has ended')).toBeVisible();
   await expect(app.getByRole('alertdialog')).toHaveCount(0);
 
