@@ -1,5 +1,3 @@
-import { availableParallelism } from 'node:os';
-
 import { defineConfig } from '@playwright/test';
 
 import { launchOptions } from './tools/chromium';
@@ -8,14 +6,12 @@ export default defineConfig({
   testMatch: ['src/**/e2e/**/*.test.ts', 'desktop/e2e/*.test.ts'],
   outputDir: 'test-results',
   fullyParallel: true,
-  // Each has several processes of a browser. With more of them all become slower.
-  workers: process.env['CI'] ? Math.ceil(availableParallelism() * 0.75) : 2,
+  // Leaves room for other work; `npm test` takes more.
+  workers: 2,
   // Only for what hangs: on a slow or busy machine everything takes several times as long.
   timeout: 180000,
   expect: { timeout: 45000 },
   forbidOnly: !!process.env['CI'],
-  // What passes only at the second attempt is reported as flaky.
-  retries: process.env['CI'] ? 1 : 0,
   reporter: [['line'], ['json', { outputFile: '.cache/e2e.json' }]],
   use: {
     viewport: { width: 390, height: 844 },

@@ -21,7 +21,8 @@ export default defineConfig({
     setupFiles: ['src/testing/setup.ts'],
     // These packages are written for a bundler: Node alone can't follow their imports.
     server: { deps: { inline: [/@awesome-cordova-plugins/, /@ionic/, /ionicons/] } },
-    maxWorkers: process.env['CI'] ? undefined : 3,
+    // Leaves room for other work; `npm test` takes more.
+    maxWorkers: 3,
     // Only for what hangs: on a busy machine everything takes several times as long.
     testTimeout: 60000,
     hookTimeout: 60000,

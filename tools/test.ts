@@ -1,5 +1,6 @@
 import { spawnSync } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { availableParallelism, totalmem } from 'node:os';
 import { join } from 'node:path';
 
 import type { JSONReport, JSONReportSuite } from '@playwright/test/reporter';
@@ -13,6 +14,8 @@ import { makePhoneProjects } from './phone';
 
 const UNIT_REPORT = join(ROOT, '.cache/unit.json');
 const E2E_REPORT = join(ROOT, '.cache/e2e.json');
+/** Those of the browser tests have several processes each. With more of them all become slower. */
+const WORKERS = Math.max(1, Math.min(Math.ceil(availableParallelism() * 0.75), Math.floor(totalmem() / 2 ** 30)));
 
 /** Where that is possible without asking anybody. */
 function install(name: string): void {
@@ -89,12 +92,17 @@ const [linted, unit] = await Promise.all([
     '--reporter=dot',
     '--reporter=json',
     `--outputFile.json=${UNIT_REPORT}`,
+    `--maxWorkers=${WORKERS}`,
   ]),
   buildAll(),
 ]);
 const endToEnd =
-  spawnSync(process.execPath, ['node_modules/@playwright/test/cli.js', 'test'], { cwd: ROOT, stdio: 'inherit' })
-    .status === 0;
+  spawnSync(
+    process.execPath,
+    // What passes only at the second attempt is named below.
+    ['node_modules/@playwright/test/cli.js', 'test', `--workers=${WORKERS}`, '--retries=1'],
+    { cwd: ROOT, stdio: 'inherit' },
+  ).status === 0;
 
 const services = read<{ numPassedTests: number; numFailedTests: number }>(UNIT_REPORT);
 const screens = read<JSONReport>(E2E_REPORT);

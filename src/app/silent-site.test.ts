@@ -740,7 +740,7 @@ const OPENINGS: Record<string, Opening> = {
 };
 
 it.each(Object.entries(OPENINGS))(
-  '%s opens soon, while the site is silent',
+  '%s opens soon while the site is silent, and sooner once that is known',
   async (_, { user = 'mina', place: [modname, name], screen: type, params, prepare, see, seen }) => {
     const place = server.world.getModules(modname).find((module) => module.name === name)!;
     const { services, siteId } = await signInAt(user, params(place));
@@ -749,5 +749,9 @@ it.each(Object.entries(OPENINGS))(
     server.faults.set('*', { kind: 'stall' });
     const screen = open(services, type, place);
     await vi.waitFor(() => expect(see(screen)).toEqual(seen), PATIENCE + 1000);
+
+    vi.spyOn(services.get(CoreSitesProvider).getCurrentSite()!, 'isSilent', 'get').mockReturnValue(true);
+    const again = open(services, type, place);
+    await vi.waitFor(() => expect(see(again)).toEqual(seen), PATIENCE - 500);
   },
 );

@@ -187,11 +187,14 @@ export class CoreSiteCache {
   async store(name: string, params: object, answer: unknown): Promise<void> {
     const id = requestId(name, params);
     this.calls.forEach((call) => (call.isOvertaken ||= call.id === id));
-    await this.db.insertRecord(WS_CACHE_TABLE.name, {
-      id,
-      data: JSON.stringify(answer),
-      expirationTime: this.clock.now() + USUAL_FREQUENCY,
-    });
+    await this.db
+      .insertRecord(WS_CACHE_TABLE.name, {
+        id,
+        data: JSON.stringify(answer),
+        expirationTime: this.clock.now() + USUAL_FREQUENCY,
+      })
+      // A full disk must not take away an answer that has arrived.
+      .catch(() => undefined);
   }
 
   /** Deletes stored answers. Those that are under way won't be stored. */

@@ -5,6 +5,7 @@ import { CoreCanceledError, CoreError, CoreFileErrorCode } from '@classes/errors
 import type { CoreEvent } from '@classes/events';
 import { CoreSite } from '@classes/site';
 import { CoreConstants, type CoreDownloadStatus } from '@core/constants';
+import { WebDatabases } from '@platform/database/web-databases';
 import { StoredFilesServer } from '@platform/files/stored-files-server';
 import { inParallel } from '@platform/files/web-files';
 
@@ -77,6 +78,7 @@ interface PackageDownload {
 @Injectable({ providedIn: 'root' })
 export class CoreFilepoolProvider {
   private readonly app = inject(CoreAppProvider);
+  private readonly databases = inject(WebDatabases);
   private readonly events = inject(CoreEventsProvider);
   private readonly earlierFiles = inject(CoreEarlierFiles);
   private readonly file = inject(CoreFileProvider);
@@ -312,6 +314,34 @@ export class CoreFilepoolProvider {
     await this.removeUnshared(pool, shared, link);
   }
 
+  /**
+   * Runs a deletion that begins with records. A device may have no room even for that, and then the largest files go first.
+   *
+   * @param owners Whose files are deleted; without them, all of the site.
+   */
+  async makeRoom(siteId: string, deletion: () => Promise<void>, owners?: CoreFileLink[]): Promise<void> {
+    const pool = await this.pools.open(siteId);
+    const name = CoreSite.databaseName(pool.siteId);
+    let files: CoreFilepoolFileRecord[] | undefined;
+    for (;;) {
+      try {
+        await deletion();
+        break;
+      } catch (error) {
+        const isFull = (error as { errorcode?: string })?.errorcode === 'diskfull';
+        files ??= isFull ? await this.findOwn(pool, owners) : undefined;
+        const file = isFull && files?.shift();
+        if (!file) {
+          throw error;
+        }
+        await this.databases.lose(name, file.fileId, file.path);
+      }
+    }
+    if (files) {
+      await this.databases.forgotten(name);
+    }
+  }
+
   /** Deletes every stored file of the site. */
   async clearFilepool(siteId: string): Promise<void> {
     const pool = await this.pools.open(siteId);
@@ -541,6 +571,17 @@ export class CoreFilepoolProvider {
     }
 
     return shared;
+  }
+
+  /** The files that nobody else uses, the largest first. */
+  private async findOwn({ records }: Pool, owners?: CoreFileLink[]): Promise<CoreFilepoolFileRecord[]> {
+    const files = await records.getAll();
+    const links = owners ? await records.getLinks(files.map(({ fileId }) => fileId)) : [];
+    const isOwner = (link: CoreFileLink): boolean => !!owners?.some((owner) => isSameOwner(owner, link));
+    const owned = new Set(links.filter(isOwner).map(({ fileId }) => fileId));
+    links.filter((link) => !isOwner(link)).forEach(({ fileId }) => owned.delete(fileId));
+
+    return files.filter(({ fileId }) => !owners || owned.has(fileId)).sort((a, b) => (b.size ?? 0) - (a.size ?? 0));
   }
 
   /** @param links The owners that a file keeps when it can't be deleted. */

@@ -58,6 +58,8 @@ it('gives up on a site that falls silent in the middle of its answer', async () 
   await failed;
 });
 
+/** The code is that of an address without a site. */
+const TOO_LARGE = { message: 'core.erroranswertoolarge', errorcode: 'invalidresponse' };
 const LONG = 'He said "\\" and [ { : '.repeat(50);
 const repeated = (part: string, count: number) => `{"data":[${part.repeat(count)}0]}`;
 
@@ -73,10 +75,10 @@ it('reads an answer of 50 MB about a course', async () => {
 
 it.each([
   ['lists that lie in one another', () => `{"data":${'['.repeat(3e6)}${']'.repeat(3e6)}}`],
-  ['empty lists', () => repeated('[],', 5e6)],
-  ['fields', () => repeated('{"a":1},', 3e6)],
+  ['empty lists', () => repeated('[],', 600_000)],
+  ['fields', () => repeated('{"a":1},', 300_000)],
 ])('refuses to read an answer that is nothing but %s', async (_, write) => {
-  const failed = expect(call()).rejects.toMatchObject({ errorcode: 'invalidresponse' });
+  const failed = expect(call()).rejects.toMatchObject(TOO_LARGE);
   await pass(0);
   answer.enqueue(new TextEncoder().encode(write()));
   answer.close();
@@ -86,7 +88,7 @@ it.each([
 });
 
 it('gives up an answer without an end while it arrives', async () => {
-  const failed = expect(call()).rejects.toMatchObject({ errorcode: 'invalidresponse' });
+  const failed = expect(call()).rejects.toMatchObject(TOO_LARGE);
   const part = new Uint8Array(8 * 1024 * 1024);
   let isOver = false;
   void failed.then(() => (isOver = true));

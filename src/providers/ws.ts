@@ -37,8 +37,8 @@ const UPLOAD_PAUSE = 60000;
 const MAX_SIZE = 64 * 1024 * 1024;
 /** Below this length, in characters, no answer takes long to read. */
 const ALWAYS_QUICK = 100_000;
-/** How many lists, records and fields. Those 50 MB have 3 million of them, and it is they that take the time. */
-const MAX_PARTS = 4_000_000;
+/** How many lists, records and fields. Those 50 MB have 400,000 of them, and it is they that take the time. */
+const MAX_PARTS = 500_000;
 /** How deep they may lie in one another. */
 const MAX_DEPTH = 1000;
 
@@ -133,7 +133,7 @@ export class CoreWSProvider {
         waitOn();
         onProgress?.(loaded, total);
       });
-      request.addEventListener('progress', ({ loaded }) => loaded > MAX_SIZE && fail('core.errorinvalidresponse'));
+      request.addEventListener('progress', ({ loaded }) => loaded > MAX_SIZE && fail('core.erroranswertoolarge'));
       request.onload = () => resolve({ status: request.status, text: request.responseText });
       request.onerror = () => fail('core.cannotconnect');
       request.onloadend = () => {
@@ -195,7 +195,7 @@ export class CoreWSProvider {
       });
     } catch {
       if (size > MAX_SIZE) {
-        throw this.invalidAnswer();
+        throw this.invalidAnswer('core.erroranswertoolarge');
       }
       const isSilence = request.signal.aborted;
       throw new CoreNetworkError(
@@ -211,8 +211,8 @@ export class CoreWSProvider {
   }
 
   /** Something has answered, but not as a site does. */
-  invalidAnswer(): CoreNetworkError {
-    return new CoreNetworkError(this.translate.instant('core.errorinvalidresponse'), 'invalidresponse');
+  invalidAnswer(message = 'core.errorinvalidresponse'): CoreNetworkError {
+    return new CoreNetworkError(this.translate.instant(message), 'invalidresponse');
   }
 
   private checkOnline(): void {
@@ -223,7 +223,7 @@ export class CoreWSProvider {
 
   private readAnswer(status: number, text: string, siteUrl: string, askedAt: number): any {
     if (text.length > ALWAYS_QUICK && !isReadable(text)) {
-      throw this.invalidAnswer();
+      throw this.invalidAnswer('core.erroranswertoolarge');
     }
     const answer = this.textUtils.parseJSON<{
       data?: unknown;
@@ -257,7 +257,7 @@ function readText({ body }: Response, onPart: (length: number) => void): Promise
   return new Response(body?.pipeThrough(heard)).text();
 }
 
-/** Whether the page can read the answer without standing still for long. Millions of empty lists take minutes. */
+/** Whether the page can read the answer without standing still for long. Millions of empty lists take seconds. */
 function isReadable(json: string): boolean {
   let depth = 0;
   let parts = 0;

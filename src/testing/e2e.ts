@@ -8,6 +8,7 @@ import { GALLERY, WWW } from '../../tools/files';
 import { serve } from '../../tools/serve';
 import { tapCourse } from './application';
 import { MAIN_MENU, TestBrowser, signInByHand } from './sessions';
+import { goBackOnceArrived } from './travels';
 
 interface EndToEnd {
   /** Whose own content the practice site has (`PracticeOptions.content`): that of the feature which the test belongs to. */
@@ -99,6 +100,7 @@ export const test = base.extend<EndToEnd, Worker>({
   app: async ({ page }, use) => {
     const errors: string[] = [];
     page.on('pageerror', (error) => errors.push(error.stack ?? error.message));
+    await goBackOnceArrived(page);
     await use(page);
     expect(errors, 'errors in the page').toEqual([]);
   },

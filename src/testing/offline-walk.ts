@@ -7,8 +7,9 @@ import { WebDatabases } from '@platform/database/web-databases';
 import { WebFiles } from '@platform/files/web-files';
 import { CoreSecrets } from '@platform/secrets';
 import { CoreAppProvider } from '@providers/app';
+import { CoreCronDelegate } from '@providers/cron';
 import { type CoreFeature, CoreFeaturesProvider } from '@providers/features';
-import { type CoreOfflineItem, CoreOfflineQueue } from '@providers/offline/queue';
+import { type CoreOfflineItem, CoreOfflineQueue, PATIENCE } from '@providers/offline/queue';
 import { CoreOfflineRetries } from '@providers/offline/retries';
 import { CoreOfflineStore } from '@providers/offline/store';
 import { OFFLINE_TABLE, type OfflineRow } from '@providers/offline/table';
@@ -50,13 +51,13 @@ interface Action {
 /** What the running code does it for. */
 const ACTION = new AsyncLocalStorage<Action>();
 /** What becomes of a call. */
-const FAULTS = ['before', 'after', 'late', 'other', 'error', 'closed', 'blocked'] as const;
+const FAULTS = ['before', 'after', 'late', 'other', 'error', 'closed', 'blocked', 'silent'] as const;
 
 /**
  * Lets several people use a feature's offline work on several devices while everything goes wrong that can: connections
- * break before, during and after a call, answers get lost, calls arrive late, one function is blocked for a while
- * although the site answers others, applications end at any moment and start again, and accounts change. At the end all
- * devices are online, and the test of the feature compares the site with what the users wanted last.
+ * break before, during and after a call, answers get lost, calls arrive late, one function is blocked or gets no answer
+ * for a while although the site answers others, applications end at any moment and start again, and accounts change. At
+ * the end all devices are online, and the test of the feature compares the site with what the users wanted last.
  *
  * @returns What is left on the devices: work that the site has refused, and work that had to come after it.
  */
@@ -66,6 +67,7 @@ export async function walkOffline(walk: OfflineWalk): Promise<CoreOfflineItem[]>
   const network = new BadNetwork(walk.site, random);
   const devices = Array.from({ length: walk.devices ?? 2 }, (_, number) => new Device(number, walk, random));
   const realFetch = globalThis.fetch;
+  const realTimeout = globalThis.setTimeout;
   globalThis.fetch = ((_url: string, request: RequestInit) => network.fetch(request)) as typeof fetch;
 
   try {
@@ -73,12 +75,16 @@ export async function walkOffline(walk: OfflineWalk): Promise<CoreOfflineItem[]>
       await device.install();
     }
     network.isBad = true;
+    // Whoever waits for a silent site waits as many milliseconds as it would be seconds.
+    globalThis.setTimeout = ((work: () => void, time = 0) =>
+      realTimeout(work, time > PATIENCE ? time / 1000 : time)) as typeof setTimeout;
     for (let step = 0; step < Number(OFFLINE_STEPS); step++) {
       await devices[Math.floor(random() * devices.length)].step();
       network.deliverLate();
       await pass(random);
     }
     network.isBad = false;
+    globalThis.setTimeout = realTimeout;
     network.deliverLate(true);
     const left: CoreOfflineItem[] = [];
     for (const device of devices) {
@@ -88,6 +94,7 @@ export async function walkOffline(walk: OfflineWalk): Promise<CoreOfflineItem[]>
     return left;
   } finally {
     globalThis.fetch = realFetch;
+    globalThis.setTimeout = realTimeout;
   }
 }
 
@@ -96,13 +103,15 @@ class BadNetwork {
   private readonly late: (() => unknown)[] = [];
   /** A function whose calls don't get through for a while, whatever the site answers to others. */
   private blocked?: string;
+  /** The same for one whose calls are never answered. */
+  private silent?: string;
 
   constructor(
     private readonly site: PracticeSite,
     private readonly random: () => number,
   ) {}
 
-  async fetch({ body, headers }: RequestInit): Promise<Response> {
+  async fetch({ body, headers, signal }: RequestInit): Promise<Response> {
     const call = JSON.parse(body as string) as PracticeCall;
     const token = (headers as Record<string, string>)['Authorization']?.replace('Bearer ', '');
     const arrive = async () => JSON.stringify(await this.site.receive(call, this.site.tokens.get(token)));
@@ -110,6 +119,11 @@ class BadNetwork {
       this.blocked = this.random() < 0.2 ? undefined : this.blocked;
 
       return new Response('<h1>Not allowed here</h1>');
+    }
+    if (this.isBad && this.silent === call.function) {
+      this.silent = this.random() < 0.2 ? undefined : this.silent;
+
+      return this.keepSilent(arrive, signal!);
     }
     const fault = this.isBad && this.random() < 0.4 ? FAULTS[Math.floor(this.random() * FAULTS.length)] : undefined;
 
@@ -125,6 +139,10 @@ class BadNetwork {
       case 'blocked':
         this.blocked = call.function;
         throw new TypeError('The connection was reset');
+      case 'silent':
+        this.silent = call.function;
+
+        return this.keepSilent(arrive, signal!);
       case 'other':
         return new Response('<h1>Welcome to the hotel</h1>');
       case 'error':
@@ -134,6 +152,19 @@ class BadNetwork {
       default:
         return new Response(await arrive());
     }
+  }
+
+  /** The site may take the call, at once or later, but the client hears nothing of it. */
+  private keepSilent(arrive: () => Promise<unknown>, signal: AbortSignal): Promise<never> {
+    if (this.random() < 0.5) {
+      void arrive();
+    } else {
+      this.late.push(arrive);
+    }
+
+    return new Promise((_, reject) =>
+      signal.addEventListener('abort', () => reject(new TypeError('There was no answer'))),
+    );
   }
 
   /** Calls that the client has given up reach the site at some time all the same. */
@@ -311,6 +342,7 @@ class Device {
     const retries = this.services.get(CoreOfflineRetries);
     retries.plan = (id) => void planned.add(id);
     retries.isPlanned = (id) => planned.has(id) && this.random() < 0.5;
+    this.services.get(CoreCronDelegate)['runDueTasks'] = async () => undefined;
     const store = this.services.get(CoreOfflineStore);
     const changed = store.tellChange;
     store.tellChange = (...change) => {

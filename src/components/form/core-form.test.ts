@@ -463,6 +463,11 @@ test('what comes too late stays in its form, locked, until the site takes it aga
   form.value.title = 'Too loud';
   await form.save();
   expect(form).toMatchObject({ isLocked: false, problem: { message: 'No' } });
+  // The queue tells of it, too, but what the page has made of the refusal stays.
+  form.problem = { message: 'Who are you?' };
+  await services.get(CoreOfflineQueue).sendAll(form.siteId);
+  await form['record']!.refresh();
+  expect(form).toMatchObject({ refusals: 1, problem: { message: 'Who are you?' } });
 
   isOver = true;
   form.value.title = 'Too late';

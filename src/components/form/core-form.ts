@@ -150,8 +150,9 @@ export class CoreForm<Work extends object, Answer = any> {
     const queueChanges = inject(CoreEventsProvider).on(
       CoreOfflineQueue.CHANGED,
       () => {
-        // The page may show an item as waiting that has been sent or refused meanwhile.
-        if (this.record?.item?.isSaved) {
+        // The page may show an item as waiting that has been sent or refused meanwhile. While it is being saved, the
+        // result comes with that.
+        if (this.is('editing') && this.record?.item?.isSaved) {
           void this.showResult();
         }
       },

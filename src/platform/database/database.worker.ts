@@ -3,6 +3,7 @@ import type { SAHPoolUtil, Sqlite3Static } from '@sqlite.org/sqlite-wasm';
 
 import { takeLine } from '../line';
 import { DatabaseEngine, databaseFailure } from './engine';
+import { forgetFile, removeStoredFile } from './lost-files';
 import {
   APPLICATION_DATABASE,
   type DatabaseAnswer,
@@ -11,7 +12,7 @@ import {
   type DatabaseRequest,
 } from './protocol';
 import { rescue } from './rescue';
-import { freeReserve, keepReserve } from './reserve';
+import { freeReserve, keepReserve, lendReserve } from './reserve';
 
 /**
  * Serves all local databases of the application. Their files lie in a pool that only one worker can hold, so the tabs
@@ -34,8 +35,18 @@ const POOL_FOLDER = '.opfs-sahpool';
 const FILES = ['-wal', '-journal', ''];
 /** What could be read of a damaged database, until it has taken its place. */
 const RESCUED = '-rescued';
+/**
+ * Stands between the name of a database and the id of a file that was deleted before its records. The pool has empty files
+ * ready, so that such a mark needs no room, and it is there after a crash.
+ */
+const LOST = '-lost-';
 /** Nobody reads it here: it is for whoever can rescue something from it. */
 const DAMAGED_FOLDER = 'damaged';
+
+/** The site gives answers and people's names again, so they don't get the reserve. */
+const REPLACEABLE = /^INSERT OR REPLACE INTO (wscache|users) /;
+/** What is written when something is deleted. Files go after their records, and without them there would never be room. */
+const DELETION = /^(DELETE FROM|(INSERT OR REPLACE INTO|UPDATE) (filepool_packages|course_status)) /;
 
 type TabMessage = 'who' | 'held' | 'take';
 
@@ -50,6 +61,9 @@ let pool: SAHPoolUtil | undefined;
 let releaseLock: (() => void) | undefined;
 let lockRequest: { takeOver: boolean; giveUp: AbortController; silence: ReturnType<typeof setTimeout> } | undefined;
 let last: Promise<unknown> = Promise.resolve();
+let reserving: ReturnType<typeof setTimeout> | undefined;
+/** Something has needed the reserve since it was last whole. */
+let isReserveUsed = false;
 
 let isNew = false;
 let wantEngine: () => void;
@@ -207,7 +221,7 @@ async function start(): Promise<void> {
     await loading;
     await openPool();
     post({ event: 'ready' });
-    setTimeout(() => void keepReserve(), RESERVE_AFTER_MS);
+    reserveLater();
   } catch (error) {
     releaseLock?.();
     releaseLock = undefined;
@@ -217,6 +231,17 @@ async function start(): Promise<void> {
   }
   // Whoever asks for something learns why it can't be opened.
   await openDatabase(APPLICATION_DATABASE).catch(() => (poolError = undefined));
+}
+
+function reserveLater(): void {
+  reserving ??= setTimeout(() => {
+    reserving = undefined;
+    void inOrder(async () => {
+      if (releaseLock && (await keepReserve())) {
+        isReserveUsed = false;
+      }
+    });
+  }, RESERVE_AFTER_MS);
 }
 
 async function openPool(): Promise<void> {
@@ -264,16 +289,50 @@ function handOver(): void {
 }
 
 async function serve(request: DatabaseOperation): Promise<unknown> {
+  const isDeletion = isAll(request, DELETION);
+  const isReplaceable = isAll(request, REPLACEABLE);
+  if (isDeletion || isReserveUsed) {
+    // There may soon be room for it.
+    reserveLater();
+  }
+  if (isReplaceable && isReserveUsed && releaseLock) {
+    // A file that has grown has got more than it needed, which is for the next work of the user.
+    throw Object.assign(new Error('The rest is reserved'), { errorcode: 'diskfull' });
+  }
   try {
     return await handle(request);
   } catch (error) {
     const reason = failure(error);
-    if (reason.errorcode !== 'diskfull' || !(await freeReserve())) {
+    if (reason.errorcode !== 'diskfull' || isReplaceable) {
+      throw reason;
+    }
+    const done = await lendReserve(isDeletion, () => {
+      isReserveUsed = true;
+      emptyLog(request.db);
+
+      return handle(request);
+    });
+    if (!done) {
       throw reason;
     }
 
-    return handle(request);
+    return done.result;
   }
+}
+
+/** Without room, the log of a database can't be moved into it, and would grow with each change. */
+function emptyLog(name: string): void {
+  try {
+    engines.get(name)?.run('PRAGMA wal_checkpoint(RESTART)', []);
+  } catch {
+    poolError = undefined;
+  }
+}
+
+function isAll(request: DatabaseOperation, kind: RegExp): boolean {
+  return request.op === 'run'
+    ? kind.test(request.sql)
+    : request.op === 'batch' && request.statements.every(([sql]) => kind.test(sql));
 }
 
 function handle(request: DatabaseOperation): unknown {
@@ -287,6 +346,12 @@ function handle(request: DatabaseOperation): unknown {
   if (request.op === 'setaside') {
     return setAside(request.db);
   }
+  if (request.op === 'lose') {
+    return lose(request.db, request.fileId, request.path);
+  }
+  if (request.op === 'forgotten') {
+    return lostFiles(request.db).forEach((mark) => pool!.unlink(mark));
+  }
 
   const opened = engines.get(request.db);
 
@@ -299,6 +364,43 @@ function deleteDatabase(name: string): void {
 
   // A journal left by a killed browser would bring the deleted data back.
   [...FILES, RESCUED].forEach((suffix) => pool!.unlink(path(name) + suffix));
+  lostFiles(name).forEach((mark) => pool!.unlink(mark));
+}
+
+function lostFiles(name: string): string[] {
+  return pool!.getFileNames().filter((file) => file.startsWith(path(name) + LOST));
+}
+
+async function lose(name: string, fileId: string, file: string): Promise<void> {
+  const mark = path(name) + LOST + fileId;
+  new pool!.OpfsSAHPoolDb(mark).close();
+  try {
+    await removeStoredFile(file);
+  } catch (error) {
+    if ((error as Error).name !== 'NotFoundError') {
+      pool!.unlink(mark);
+      throw error;
+    }
+  }
+  // Answers that come meanwhile must not take the room.
+  isReserveUsed = true;
+}
+
+/** The application has ended before the records of deleted files were gone. */
+async function forgetLost(name: string, engine: DatabaseEngine): Promise<void> {
+  for (const mark of lostFiles(name)) {
+    const forget = (): void => engine.batch(forgetFile(mark.slice((path(name) + LOST).length)));
+    try {
+      forget();
+    } catch {
+      if (!(await lendReserve(true, forget).catch(() => undefined))) {
+        poolError = undefined;
+
+        return;
+      }
+    }
+    pool!.unlink(mark);
+  }
 }
 
 async function setAside(name: string): Promise<void> {
@@ -397,6 +499,7 @@ async function openDatabase(name: string): Promise<DatabaseEngine> {
   }
   const engine = new DatabaseEngine(sqlite, db);
   engines.set(name, engine);
+  await forgetLost(name, engine);
 
   return engine;
 }

@@ -9,7 +9,11 @@ export type DatabaseOperation =
   | { op: 'batch'; db: string; statements: SQLiteDBStatement[] }
   | { op: 'delete'; db: string }
   /** Puts a copy of a damaged database aside, and makes a new one of what can still be read. */
-  | { op: 'setaside'; db: string };
+  | { op: 'setaside'; db: string }
+  /** Deletes a file before the records of it, which find no room. They go when the database is opened next. */
+  | { op: 'lose'; db: string; fileId: string; path: string }
+  /** The records of such files are gone. */
+  | { op: 'forgotten'; db: string };
 
 export type DatabaseRequest =
   | (DatabaseOperation & { id: number })

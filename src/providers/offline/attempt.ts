@@ -24,6 +24,7 @@ export interface OfflineDelivery {
   site: CoreSite;
   siteId: string;
   feature: CoreSyncBaseProvider<any, any>;
+  onProgress(): void;
 }
 
 export type OfflineAttemptResult =
@@ -105,7 +106,8 @@ export class OfflineAttempt {
 
   private async uploadFiles(field = ''): Promise<number> {
     const list = listOf(this.files, field);
-    const itemid = await this.uploader.uploadFiles(list, this.delivery.siteId, {}, this.uploadMemoryOf(field));
+    const { siteId, onProgress } = this.delivery;
+    const itemid = await this.uploader.uploadFiles(list, siteId, { onProgress }, this.uploadMemoryOf(field));
     this.areas.set(field, itemid);
 
     return itemid;

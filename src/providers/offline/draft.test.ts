@@ -82,7 +82,9 @@ test('what is being written stays on the device, with its files, and changes wha
   await form.write({ text: 'Second' }, { localId });
   await queue.sendAll(siteId);
   expect(pages).toEqual(['First']);
-  expect(await form.open(localId)).toMatchObject({ isSaved: false, draft: { work: { text: 'Second' } } });
+  const second = (await form.open(localId))!;
+  expect(second).toMatchObject({ isSaved: false, draft: { work: { text: 'Second' } } });
+  expect(await services.get(CoreOfflineStore).describe(second)).toMatchObject({ text: 'Second' });
   await form.keep({ text: 'Second' }, { localId });
   await queue.sendAll(siteId);
   expect(pages).toEqual(['Second']);
@@ -97,6 +99,42 @@ test('what is being written stays on the device, with its files, and changes wha
       console.log(size, 'letters:', (performance.now() - start) / 50, 'ms');
     }
   }
+  await site.stop();
+});
+
+test('a half-written text without a title counts, and so do a picture and a file, but not an empty form', async () => {
+  const services = createServices();
+  useKeysAsTexts(services);
+  const site = await PracticeSite.start();
+  services.get(CoreFeaturesProvider).add([{ offline: { Diary: async () => DiarySync } }]);
+  const describing = vi.spyOn(services.get(DiarySync), 'describe');
+  describing.mockImplementation(({ text }) => ({ name: '', text }));
+  const sites = services.get(CoreSitesProvider);
+  const siteId = await sites.newSite(site.url, (await sites.getUserToken(site.url, 'mina', 'practice')).token);
+  const store = services.get(CoreOfflineStore);
+  const offline = services.get(DiaryOffline);
+  const notes = await services.get(CoreFileProvider).writeFile('tmp/notes.txt', 'My notes');
+  const drafts = ['<p>Words</p>', '<p><img src="a.png"></p>', '<p>&nbsp;<br></p>', ''];
+  for (const [about, text] of drafts.entries()) {
+    await offline.inForm({ text: '' }, about, siteId).write({ text }, { files: [] });
+  }
+  await offline.inForm({ text: '' }, 'file', siteId).write({ text: '' }, { files: [notes] });
+  const listed = async () => {
+    const descriptions = await Promise.all((await store.getAll(siteId)).map((item) => store.describe(item)));
+
+    return descriptions.map(({ name, text }) => [name, text]);
+  };
+  const unnamed = 'core.offline.unnamed';
+  expect(await listed()).toEqual([
+    [unnamed, drafts[0]],
+    [unnamed, drafts[1]],
+    [unnamed, ''],
+  ]);
+
+  site.faults.set('test_write_diary', { kind: 'error', errorcode: 'no', message: 'No', final: true });
+  await expect(offline.save({ text: 'Refused' }, {}, siteId)).rejects.toThrow('No');
+  await expect(offline.save({ text: '' }, {}, siteId)).rejects.toThrow('No');
+  expect((await listed()).slice(3)).toEqual([[unnamed, 'Refused']]);
   await site.stop();
 });
 

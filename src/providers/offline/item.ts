@@ -208,9 +208,12 @@ function tryTo<T>(work: () => T): T | undefined {
   }
 }
 
+/** What the application itself writes into work, under names that nobody would give a field. */
+const CODES = /"(component|contextlevel|eventtype|kind|publishstate|timezone)"\s*:\s*"[\w/]*"/g;
+
 /** Finds the texts that a user may have written, in JSON of an unknown form. */
 export function textsIn(json: string): string {
-  return [...json.matchAll(/"((?:[^"\\]|\\.)*)"(\s*:)?/g)]
+  return [...json.replace(CODES, '').matchAll(/"((?:[^"\\]|\\.)*)"(\s*:)?/g)]
     .filter(([text, , isName]) => !isName && /\p{L}/u.test(text))
     .map(([text]) => {
       try {

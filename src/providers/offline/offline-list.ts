@@ -6,7 +6,6 @@ import { CoreAnnouncer } from '../nav/announcer';
 import { CoreSitesProvider } from '../sites';
 import { CoreTranslateProvider } from '../translate';
 import { CoreDomUtilsProvider } from '../utils/dom';
-import { CoreTextUtilsProvider } from '../utils/text';
 import { isWaiting } from './item';
 import type { CoreOfflineBaseProvider } from './offline-base';
 import { type CoreOfflineChange, type CoreOfflineItem, CoreOfflineQueue } from './queue';
@@ -44,7 +43,6 @@ export class CoreOfflineList<Work extends object, Id extends number | string = n
   private readonly announcer = inject(CoreAnnouncer);
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly siteId = inject(CoreSitesProvider).getCurrentSiteId();
-  private readonly textUtils = inject(CoreTextUtilsProvider);
   private readonly translate = inject(CoreTranslateProvider);
   private items: CoreOfflineItem<Work>[] = [];
   private lastLoad = 0;
@@ -113,14 +111,7 @@ export class CoreOfflineList<Work extends object, Id extends number | string = n
   /** @param done Closes the page's menu. */
   async synchronise(done?: () => void): Promise<void> {
     this.isSyncing = true;
-    try {
-      const { sync, getSyncId } = this.options;
-      const { warnings } = await sync.sync(getSyncId(), this.siteId);
-      const problems = await sync.getProblems(getSyncId(), this.siteId);
-      this.domUtils.showErrorModal(this.textUtils.buildMessage([...warnings, ...problems]));
-    } catch (error) {
-      this.domUtils.showErrorModalDefault(error, 'core.errorsync', true);
-    }
+    await this.options.sync.synchronise(this.options.getSyncId(), true, this.siteId);
     this.isSyncing = false;
     done?.();
   }

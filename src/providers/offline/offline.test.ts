@@ -11,6 +11,7 @@ import { CoreAppProvider } from '../app';
 import { CoreEventsProvider } from '../events';
 import { type CoreFeature, CoreFeaturesProvider } from '../features';
 import { CoreFileProvider } from '../file';
+import { CoreFileUploaderProvider } from '../fileuploader';
 import { CoreNavigatorProvider } from '../nav/navigator';
 import { CoreSitesProvider } from '../sites';
 import { CoreSyncProvider } from '../sync';
@@ -354,17 +355,17 @@ describe('offline work', () => {
     test('holds up only what has to come after it, and can be changed', async () => {
       const queue = services.get(CoreOfflineQueue);
       await queue.sendAll();
-      expect(onSite()).toEqual(['Other']);
+      expect(onSite()).toEqual(['Plan', 'Other']);
       const [item] = await offline.getItems(1);
       expect(item).toMatchObject({ isRefused: false, problem: { message: 'core.offline.blocked' } });
       await expect(queue.sendNow(siteId)).rejects.toThrow(/Post.*core.offline.blocked/);
-      await services.get(BoardSync).sync(1);
-      expect(await services.get(BoardSync).getProblems(1)).toEqual([
-        expect.stringMatching(/Post.*core.offline.blocked/),
+      await services.get(BoardSync).synchronise(1, true);
+      expect(vi.mocked(services.get(CoreDomUtilsProvider).showErrorModal).mock.calls).toEqual([
+        [expect.stringMatching(/Post.*core.offline.blocked/)],
       ]);
 
       await offline.save({ board: 1, text: 'Allowed' }, { localId: item.localId });
-      await vi.waitFor(() => expect(onSite()).toEqual(['Other', 'Allowed', 'Next', 'Plan']));
+      await vi.waitFor(() => expect(onSite()).toEqual(['Plan', 'Other', 'Allowed', 'Next']));
     });
 
     test('holds up nothing where new pieces say nothing of one another', async () => {
@@ -417,6 +418,95 @@ describe('offline work', () => {
       tries.length = 0;
       await expect(queue.sendNow(siteId)).rejects.toThrow();
       expect(tries).toHaveLength(1);
+    });
+  });
+
+  describe('that gets no answer', () => {
+    /** Calls that name one of these are never answered. */
+    let silent: RegExp;
+    /** The posts that were sent. */
+    const asked: string[] = [];
+    const pass = async (seconds: number): Promise<void> => {
+      for (let second = 0; second < seconds; second++) {
+        vi.advanceTimersByTime(1000);
+        await new Promise((resolve) => setImmediate(resolve));
+        await vi.waitFor(() => expect(answering).toBe(0));
+      }
+    };
+    let answering: number;
+
+    beforeEach(async () => {
+      asked.length = 0;
+      answering = 0;
+      isOnline = false;
+      for (const board of [1, 2, 3]) {
+        await offline.keep({ board, text: `Board ${board}` });
+      }
+      isOnline = true;
+      const { fetch } = globalThis;
+      vi.spyOn(globalThis, 'fetch').mockImplementation(async (url, request) => {
+        const body = String(request!.body);
+        asked.push(...(/Board \d/.exec(body) ?? []));
+        const isSilent = silent.test(body);
+        answering++;
+        // The site takes the call all the same.
+        const answer = await fetch(url, { ...request, signal: undefined }).finally(() => answering--);
+
+        return isSilent
+          ? new Promise((_, reject) => request!.signal!.addEventListener('abort', () => reject(new Error('Silent'))))
+          : answer;
+      });
+      vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    });
+    afterEach(() => {
+      vi.useRealTimers();
+      vi.restoreAllMocks();
+    });
+
+    test('holds up other work for a few seconds only, and is there once', async () => {
+      silent = /Board 1/;
+      const sending = services.get(CoreOfflineQueue).sendAll();
+      await pass(4);
+      expect(asked).toEqual(['Board 1']);
+      await pass(3);
+      expect(asked).toEqual(['Board 1', 'Board 2', 'Board 3']);
+      await services.get(CoreOfflineQueue).send(siteId, 'Board', 2);
+      expect(await waiting()).toEqual(['Board 1']);
+
+      silent = /nothing/;
+      await pass(30);
+      await sending;
+      await services.get(CoreOfflineQueue).sendAll();
+      expect([onSite(), await waiting()]).toEqual([['Board 1', 'Board 2', 'Board 3'], []]);
+    });
+
+    test.each([
+      ['at all', /./, ['Board 1']],
+      ['any more', /Board [12]/, ['Board 1', 'Board 2']],
+    ])('is followed by no more when the site does not answer %s', async (_, first, expected) => {
+      silent = first;
+      const sending = services.get(CoreOfflineQueue).sendAll();
+      void sending.catch(() => undefined);
+      await pass(7);
+      silent = /./;
+      await pass(60);
+      await expect(sending).rejects.toThrow();
+      expect([...new Set(asked)]).toEqual(expected);
+    });
+
+    test('keeps its turn while its files move on', async () => {
+      silent = /nothing/;
+      const upload = vi.spyOn(services.get(CoreFileUploaderProvider), 'uploadFiles');
+      upload.mockReturnValueOnce(new Promise(() => undefined));
+      vi.spyOn(services.get(BoardSync), 'send').mockImplementationOnce(({}, { uploadFiles }) => uploadFiles());
+      void services.get(CoreOfflineQueue).sendAll();
+      for (let round = 0; round < 3; round++) {
+        await pass(4);
+        upload.mock.calls[0][2]!.onProgress!(1, 2);
+      }
+      expect(asked).toEqual([]);
+      await pass(7);
+      expect(asked).toEqual(['Board 2', 'Board 3']);
     });
   });
 
@@ -507,7 +597,11 @@ describe('offline work', () => {
     const store = services.get(CoreOfflineStore);
     const [item] = await store.getAll(siteId);
     expect(item).toMatchObject({ isRefused: false, problem: { message: 'core.offline.needsnewer' } });
-    const draft = JSON.stringify({ work: { text: 'Half' }, page: { name: 'TestPage', params: {} }, version: 2 });
+    const draft = JSON.stringify({
+      work: { kind: 'post', text: 'Half' },
+      page: { name: 'TestPage', params: {} },
+      version: 2,
+    });
     await db.updateRecordsWhere(OFFLINE_TABLE.name, { draft }, 'key = ?', ['plan']);
     expect((await store.describe((await store.getAll(siteId))[0])).text).toBe('Half');
     await db.updateRecordsWhere(OFFLINE_TABLE.name, { draft: null }, 'key = ?', ['plan']);

@@ -28,8 +28,10 @@ import { CoreOfflineRetries } from './retries';
 import type { OfflinePlace, OfflineRows } from './rows';
 import { CoreOfflineSender, type Outcome, type Sent, holdsUpOthers } from './sender';
 import { CoreOfflineStore } from './store';
+import type { CoreSyncBaseProvider } from './sync-base';
 import type { OfflineRow } from './table';
 import { CoreOfflineTaken } from './taken';
+import { OfflineTurn } from './turn';
 
 export type * from './item';
 
@@ -69,8 +71,8 @@ export class CoreOfflineQueue {
   private readonly running = new Map<string, Promise<boolean>>();
   /** The user will be told about refusals once nobody types any more. */
   private willTell = false;
-  /** Functions that are called when a group of work has a piece that doesn't get through. */
-  private readonly blocked = new Map<string, () => void>();
+  /** Those of the groups that are being sent, by the same keys. */
+  private readonly turns = new Map<string, OfflineTurn>();
   /** The accounts whose users have to do something first, such as sign in again. */
   private readonly waitForUser = new Set<string>();
 
@@ -88,7 +90,7 @@ export class CoreOfflineQueue {
     });
     this.events.on(CoreEventsProvider.SITE_ANSWERS_AGAIN, ({ siteId }) => {
       // If work is being sent already, the rest follows by itself.
-      if (![...this.running.keys()].some((key) => key.startsWith(siteId))) {
+      if (![...this.turns].some(([key, { isOver }]) => key.startsWith(siteId) && !isOver)) {
         this.retries.hurry(siteId);
       }
     });
@@ -386,19 +388,28 @@ export class CoreOfflineQueue {
   /** Sends the work for one site piece by piece, so that it doesn't slow down the user's own requests. */
   private async sendSite(siteId: string): Promise<void> {
     const groups: Promise<void>[] = [];
+    let failure: unknown;
     for (const { component, syncid } of await (await this.store.rowsOf(siteId)).getWaiting()) {
       const group = this.sendGroup(siteId, component, syncid);
       groups.push(group);
-      // More of the same kind may be blocked, and each piece may take long to fail.
-      const isBlocked = new Promise<void>((goOn) => this.blocked.set(runKey(siteId, component, syncid), goOn));
-      await Promise.race([group, isBlocked]).catch((error) => {
-        if (canSendLater(error)) {
-          // The site won't answer the next call either.
-          throw error;
-        }
-      });
+      group.catch((error) => (failure ??= canSendLater(error) ? error : undefined));
+      await this.waitFor(group, siteId, runKey(siteId, component, syncid));
+      if (failure) {
+        // The site won't answer the next call either.
+        throw failure;
+      }
     }
     await Promise.all(groups);
+  }
+
+  /** Waits until a group has ended, or gets no answer although the site answers something else. */
+  private async waitFor(group: Promise<void>, siteId: string, key: string): Promise<void> {
+    const isStuck = this.turns.get(key)?.over.then(async () => {
+      const site = await this.sites.getSite(siteId);
+
+      return (await this.sender.canReach(site)) ? undefined : group;
+    });
+    await Promise.race([group, isStuck]).catch(() => undefined);
   }
 
   private async sendGroup(siteId: string, component: string, syncid: string): Promise<void> {
@@ -415,7 +426,8 @@ export class CoreOfflineQueue {
     const key = runKey(siteId, component, syncid);
     let running = this.running.get(key);
     if (!running) {
-      running = this.sendEach(siteId, component, syncid)
+      const turn = new OfflineTurn();
+      running = this.sendEach(siteId, component, syncid, turn)
         .catch((error) => {
           if (needsUser(error)) {
             this.waitForUser.add(siteId);
@@ -424,14 +436,19 @@ export class CoreOfflineQueue {
           }
           throw error;
         })
-        .finally(() => this.running.delete(key));
+        .finally(() => {
+          turn.stop();
+          this.turns.delete(key);
+          this.running.delete(key);
+        });
+      this.turns.set(key, turn);
       this.running.set(key, running);
     }
 
     return running;
   }
 
-  private async sendEach(siteId: string, component: string, syncid: string): Promise<boolean> {
+  private async sendEach(siteId: string, component: string, syncid: string, turn: OfflineTurn): Promise<boolean> {
     if (!this.app.isOnline()) {
       throw new CoreNetworkError(this.translate.instant('core.networkerrormsg'));
     }
@@ -448,31 +465,28 @@ export class CoreOfflineQueue {
       while (row && feature && !this.held.has(`${siteId}${-row.id}`)) {
         const next = row;
         tried.add(next.callid);
-        const record = next.key === null ? undefined : feature.recordOf?.(parse(next.work));
+        const record = recordOf(next, feature);
         const pause = pauseKey(siteId, next);
         const isPausing = this.retries.isPlanned(pause);
         const result =
           isPausing || stuckRecords.has(record)
             ? 'skipped'
-            : await this.files.whileUsed(next.files, () => this.sender.send(next, rows, siteId, feature));
+            : await this.files.whileUsed(next.files, () => this.sender.send(next, rows, siteId, feature, turn.goOn));
         results.add(result);
         if (result === 'blocked') {
-          this.blocked.get(runKey(siteId, component, syncid))?.();
+          // More of the same kind may be blocked, and each piece may take long to fail.
+          turn.end();
           const sendAgain = () => this.sendUnattended(() => this.sendGroup(siteId, component, syncid));
           this.retries.plan(pause, sendAgain, true);
+        } else {
+          turn.goOn();
         }
         if (isPausing || result === 'blocked') {
           pauses.add(pause);
         }
         const hasFailed = isPausing || result === 'blocked' || result === 'failed';
-        if (hasFailed && holdsUpOthers(next, await this.store.now(siteId))) {
-          // Work with a key doesn't depend on what was done before it, except with the same record.
-          if (next.key === null && !feature.areIndependent) {
-            break;
-          }
-          if (record !== undefined) {
-            stuckRecords.add(record);
-          }
+        if (hasFailed && record !== undefined && holdsUpOthers(next, await this.store.now(siteId))) {
+          stuckRecords.add(record);
         }
         row = await this.findNext(rows, component, syncid, tried, { ...next, id: next.id - 1 });
       }
@@ -521,6 +535,16 @@ export class CoreOfflineQueue {
 
     return undefined;
   }
+}
+
+/** Names what work changes. Only work with the same name depends on what was done before it. */
+function recordOf({ key, work }: OfflineRow, feature: CoreSyncBaseProvider<any, any>): unknown {
+  if (key !== null) {
+    return feature.recordOf?.(parse(work));
+  }
+
+  // New pieces keep their order, unless they say nothing of one another.
+  return feature.areIndependent ? undefined : null;
 }
 
 function runKey(siteId: string, component: string, syncid: string): string {

@@ -66,12 +66,17 @@ export class CoreOfflineSender {
     return this.awaited.delete(callid);
   }
 
-  /** Sends one version of an item. Rejects when the site can't be reached, so that the rest of the work waits, too. */
+  /**
+   * Sends one version of an item. Rejects when the site can't be reached, so that the rest of the work waits, too.
+   *
+   * @param onProgress Called while its files move on.
+   */
   async send(
     row: OfflineRow,
     rows: OfflineRows,
     siteId: string,
     feature: CoreSyncBaseProvider<any, any>,
+    onProgress: () => void,
   ): Promise<Sent> {
     const item = toItem(row, siteId, feature.format);
     if (item.isNewer) {
@@ -86,7 +91,7 @@ export class CoreOfflineSender {
       await rows.keepConverted(row, item, feature.format.version);
     }
     const site = await this.sites.getSite(siteId);
-    const delivery = { row, item, rows, site, siteId, feature };
+    const delivery = { row, item, rows, site, siteId, feature, onProgress };
     try {
       delivery.item = { ...item, base: await this.settleFormer(row, rows, site, item) };
     } catch (error) {
@@ -218,7 +223,7 @@ export class CoreOfflineSender {
   }
 
   /** Asks for something small that each site answers. Whatever else answers in its place, such as a login page, fails. */
-  private async canReach(site: CoreSite): Promise<boolean> {
+  async canReach(site: CoreSite): Promise<boolean> {
     return site.getPublicConfig(PROBE_PATIENCE).then(
       () => true,
       () => false,

@@ -6,6 +6,7 @@ import { CoreEventsProvider } from '../events';
 import { CoreLoggerProvider } from '../logger';
 import { CoreSitesProvider } from '../sites';
 import { CoreTranslateProvider } from '../translate';
+import { isEmptyMarkup } from '../utils/html';
 import { CoreOfflineFeatures } from './features';
 import { CoreOfflineFiles } from './files';
 import {
@@ -130,25 +131,34 @@ export class CoreOfflineStore {
     component,
     siteId,
     work,
+    files,
     problem,
     draft,
+    isSaved,
     unreadable,
   }: CoreOfflineItem): Promise<CoreOfflineDescription> {
     if (problem?.name) {
       return problem;
     }
+    // The site may have an older version of what is being written.
+    const written = isSaved ? work : (draft?.work ?? work);
+    const name = this.translate.instant('core.offline.unnamed');
     const feature = await this.getFeature(component);
     try {
       if (feature && unreadable === undefined) {
-        return (await feature.describe(work ?? draft?.work, siteId)) ?? {};
+        const description = (await feature.describe(written, siteId)) ?? {};
+        const isEmpty = isEmptyMarkup(description.text) && !files.length && !draft?.files.length;
+
+        // What somebody has written counts before it has a title, too.
+        return description.name?.trim() || isEmpty ? description : { ...description, name };
       }
     } catch (error) {
       this.logger.warn(`"${component}" can't describe its work`, error);
     }
 
     return {
-      name: this.translate.instant('core.offline.unnamed'),
-      text: textsIn(unreadable ?? JSON.stringify(work ?? draft?.work ?? '')),
+      name,
+      text: textsIn(unreadable ?? JSON.stringify(written ?? '')),
     };
   }
 

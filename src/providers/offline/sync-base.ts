@@ -5,6 +5,7 @@ import { CoreError } from '@classes/errors';
 import { CoreSitesProvider } from '../sites';
 import { CoreSyncProvider } from '../sync';
 import { CoreTranslateProvider } from '../translate';
+import { CoreDomUtilsProvider } from '../utils/dom';
 import { CoreTimeUtilsProvider } from '../utils/time';
 import { type CoreOfflineBaseProvider } from './offline-base';
 import { type CoreOfflineFormat, type CoreOfflineItem, type CoreOfflineSending } from './item';
@@ -20,7 +21,10 @@ export interface CoreSyncResult {
 
 /** Describes a piece of work to its user: its name, and the texts that can be copied when the site refuses it. */
 export interface CoreOfflineDescription {
-  /** If the name is missing, the user isn't told about a refusal. */
+  /**
+   * If there is neither a name nor a text or file, the user isn't told about a refusal. What only lacks a title gets a
+   * general name.
+   */
   name?: string;
   /** What the user has written. With it, or with files, refused work stays until its writer has removed it. */
   text?: string;
@@ -34,6 +38,7 @@ export abstract class CoreSyncBaseProvider<Work extends object, Id extends numbe
   protected readonly sites = inject(CoreSitesProvider);
   protected readonly syncProvider = inject(CoreSyncProvider);
   protected readonly translate = inject(CoreTranslateProvider);
+  private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly timeUtils = inject(CoreTimeUtilsProvider);
 
   protected abstract readonly offline: CoreOfflineBaseProvider<Work, Id, any>;
@@ -87,8 +92,8 @@ export abstract class CoreSyncBaseProvider<Work extends object, Id extends numbe
   }
 
   /**
-   * Sends an item's offline work now. Screens call it when they open the item or when the user asks, and show the
-   * warnings, among them those of the background that the user has not seen yet.
+   * Sends an item's offline work now. Who calls it has to show the warnings, among them those of the background that the
+   * user has not seen yet. `synchronise` does that.
    */
   async sync(id: Id, siteId = this.sites.getCurrentSiteId()): Promise<CoreSyncResult> {
     const { component } = this.offline;
@@ -101,9 +106,32 @@ export abstract class CoreSyncBaseProvider<Work extends object, Id extends numbe
     return { updated, warnings: await this.syncProvider.takeWarnings(siteId, component, id) };
   }
 
-  /** Says what keeps an item's work from being sent, for a user who has asked for that. */
-  async getProblems(id?: Id, siteId = this.sites.getCurrentSiteId()): Promise<string[]> {
-    return this.queue.describeProblems(await this.offline.getItems(id, siteId));
+  /**
+   * Sends an item's offline work, and tells the user what the site has refused.
+   *
+   * @param isWanted The user has asked for it, and is also told what still waits, and why.
+   */
+  async synchronise(id: Id, isWanted: boolean, siteId = this.sites.getCurrentSiteId()): Promise<void> {
+    await this.tellResult(this.sync(id, siteId), id, isWanted, siteId);
+  }
+
+  /** @param id Nothing for all items. */
+  protected async tellResult(
+    sending: Promise<CoreSyncResult>,
+    id: Id | undefined,
+    isWanted: boolean,
+    siteId: string,
+  ): Promise<void> {
+    try {
+      const { warnings } = await sending;
+      const waiting = isWanted ? await this.offline.getItems(id, siteId) : [];
+      const problems = await this.queue.describeProblems(waiting);
+      this.domUtils.showErrorModal([...warnings, ...problems].join('\n\n'));
+    } catch (error) {
+      if (isWanted) {
+        this.domUtils.showErrorModalDefault(error, 'core.errorsync', true);
+      }
+    }
   }
 
   get component(): string {

@@ -107,6 +107,11 @@ export function toPlainText(text: string): string {
   return isMarkup(text) ? decodeEntities(stripTags(text)).trim() : decodeEntities(text);
 }
 
+/** Whether a text that was edited says and shows nothing. */
+export function isEmptyMarkup(html: string | undefined): boolean {
+  return !toPlainText(html ?? '').trim() && !/<(img|video|audio|iframe)\b/i.test(html ?? '');
+}
+
 /** Makes links of the web addresses between the tags. Those that are links already stay. */
 export function linkAddresses(html: string): string {
   let insideLink = false;

@@ -8,6 +8,8 @@ export type AddonCalendarPendingEvent = AddonCalendarServerEvent & {
   offline?: boolean;
   refused?: boolean;
   deleted?: boolean;
+  /** Without what the user has done. Nothing when the event is new or unchanged. */
+  onSite?: AddonCalendarServerEvent;
 };
 /** Something that the user has done, whether the site has refused it, and what it has made of it. */
 export type AddonCalendarPendingWork = Pick<
@@ -50,12 +52,14 @@ function applyOne(
 
   if (work.kind === 'delete') {
     // What the site won't delete still stands there.
-    return events.map((event) => (!refused && isMeant(event, work, work.all) ? { ...event, deleted: true } : event));
+    return events.map((event) =>
+      !refused && isMeant(event, work, work.all) ? { ...event, deleted: true, onSite: siteVersionOf(event) } : event,
+    );
   }
 
   const { data } = work;
   // The user may have moved it alone before: the site moves the others by what is left.
-  const before = events.find(({ id }) => id === eventid) ?? original;
+  const before: AddonCalendarPendingEvent | undefined = events.find(({ id }) => id === eventid) ?? original;
   const others = events
     .filter(({ id }) => id !== eventid)
     .map((event) =>
@@ -65,10 +69,16 @@ function applyOne(
             timestart: moveAlong(event.timestart, before!.timestart, data.timestart),
             offline: true,
             refused,
+            onSite: siteVersionOf(event),
           }
         : event,
     );
-  const changed = { ...withForm({ ...original, id: eventid }, data), offline: true, refused };
+  const changed = {
+    ...withForm({ ...original, id: eventid }, data),
+    offline: true,
+    refused,
+    onSite: before && eventid > 0 ? siteVersionOf(before) : undefined,
+  };
   // A series that is new has one id until the site gives each of its events their own.
   const count = eventid < 0 && data.repeat ? Math.min(data.repeats!, MAX_WEEKS) : 1;
 
@@ -76,4 +86,8 @@ function applyOne(
     ...others,
     ...Array.from({ length: count }, (_, week) => ({ ...changed, timestart: addWeeks(data.timestart, week) })),
   ];
+}
+
+function siteVersionOf(event: AddonCalendarPendingEvent): AddonCalendarServerEvent {
+  return event.onSite ?? event;
 }

@@ -5,8 +5,10 @@ import { isRefusal } from '@classes/errors';
 import type { CoreEvent, CoreSiteEvent } from '@classes/events';
 import type { CoreSite, CoreSiteWSPreSets } from '@classes/site';
 import { CoreCourseModuleDelegate } from '@core/course/providers/module-delegate';
+import { CoreEventsProvider } from '@providers/events';
 import { CoreLoggerProvider } from '@providers/logger';
 import type { CoreOfflineItem } from '@providers/offline/item';
+import { CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
 
 import {
@@ -18,7 +20,7 @@ import {
   withForm,
 } from '../classes/events';
 import { toFormData } from '../classes/form';
-import { applyPending } from '../classes/pending';
+import { type AddonCalendarPendingEvent, applyPending } from '../classes/pending';
 import { COMPONENT, DEFAULT_NOTIFICATION_TIME } from '../constants';
 import type { AddonCalendarAccess, AddonCalendarServerEvent, AddonCalendarSubmitEventData } from '../server';
 import {
@@ -87,7 +89,22 @@ export class AddonCalendarProvider {
   private readonly sentEvents = inject(AddonCalendarSentEvents);
   private readonly sites = inject(CoreSitesProvider);
   private lastNewId = 0;
-  private remembering?: Promise<void>;
+  private remembering: Promise<void> = Promise.resolve();
+
+  constructor() {
+    // The user may take work back anywhere, and reminders follow though no page reads the events again.
+    inject(CoreEventsProvider).on(
+      CoreOfflineQueue.CHANGED,
+      ({ component, siteId }) =>
+        component === COMPONENT &&
+        this.rememberInOrder(async () => {
+          const events = await this.reminders.getSiteEvents(siteId);
+          const items = await this.offline.getItems(undefined, siteId);
+          // Other events may be missing, but no new one.
+          await this.reminders.learn(applyPending(events, items), siteId, [0, 0]);
+        }),
+    );
+  }
 
   canEditEventsInSite(site = this.sites.getCurrentSite()): boolean {
     return !!site?.wsAvailable('core_calendar_save_event');
@@ -145,11 +162,7 @@ export class AddonCalendarProvider {
   ): Promise<AddonCalendarEvents> {
     const site = await this.sites.getSite(siteId);
     const events = applyPending(known, items);
-    this.remember(
-      events.filter(({ deleted }) => !deleted),
-      siteId,
-      failed ? undefined : [from, to],
-    );
+    this.remember(events, siteId, failed ? undefined : [from, to]);
 
     const waiting = new Set(events.filter(({ offline, deleted }) => offline || deleted).map(({ id }) => id));
     const shown = events
@@ -186,14 +199,14 @@ export class AddonCalendarProvider {
     siteId: string,
   ): Promise<AddonCalendarEventRecord> {
     const site = await this.sites.getSite(siteId);
-    // The page of one that has just gone closes.
-    const current = applyPending([event], items).find(({ id }) => id === event.id) ?? { ...event, deleted: true };
-    if (!current.deleted) {
+    const current = applyPending([event], items).find(({ id }) => id === event.id);
+    if (current) {
       // Nobody may have opened its month.
       this.remember([current], siteId);
     }
 
-    return this.present(current, site);
+    // The page of one that has just gone closes.
+    return this.present(current ?? { ...event, deleted: true }, site);
   }
 
   /**
@@ -284,10 +297,8 @@ export class AddonCalendarProvider {
     if (answer) {
       return toRecord(answer.events![0], site.now());
     }
-    const event = withForm({ ...original, id: eventid }, data);
-    this.remember([event], siteId);
 
-    return { ...toRecord(event, site.now()), offline: true };
+    return { ...toRecord(withForm({ ...original, id: eventid }, data), site.now()), offline: true };
   }
 
   /**
@@ -387,9 +398,11 @@ export class AddonCalendarProvider {
         });
       }),
     );
-    await this.reminders.forget(
-      eventids.filter((id) => !events.some((event) => event.id === id)),
-      site.getId(),
+    this.rememberInOrder(() =>
+      this.reminders.forget(
+        eventids.filter((id) => !events.some((event) => event.id === id)),
+        site.getId(),
+      ),
     );
     this.remember(events, site.getId());
     await Promise.all(
@@ -414,9 +427,14 @@ export class AddonCalendarProvider {
   }
 
   /** Nobody waits until the device knows all reminders. */
-  private remember(events: AddonCalendarServerEvent[], siteId: string, span?: [from: number, to: number]): void {
-    this.remembering = this.reminders
-      .learn(events, siteId, span)
+  private remember(events: AddonCalendarPendingEvent[], siteId: string, span?: [from: number, to: number]): void {
+    this.rememberInOrder(() => this.reminders.learn(events, siteId, span));
+  }
+
+  /** One after the other, so that the newest counts. */
+  private rememberInOrder(work: () => Promise<void>): void {
+    this.remembering = this.remembering
+      .then(work)
       .catch((error) => this.logger.error('Events could not be remembered', error));
   }
 

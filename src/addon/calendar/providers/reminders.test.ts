@@ -2,9 +2,12 @@ import type { Injector } from '@angular/core';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 
 import { CoreLoginHelperProvider } from '@core/login/providers/helper';
+import { CoreAppProvider } from '@providers/app';
 import { CoreCustomURLSchemesProvider } from '@providers/custom-url-schemes';
 import { CoreFeaturesProvider } from '@providers/features';
 import { CoreLocalNotificationsProvider, type CoreLocalNotificationRecord } from '@providers/local-notifications';
+import { CoreOfflineQueue } from '@providers/offline/queue';
+import { CoreOfflineStore } from '@providers/offline/store';
 import { CoreSitesProvider } from '@providers/sites';
 import { PracticeSite } from '@site/server';
 
@@ -64,6 +67,11 @@ test('a coming event gets its usual reminder once, which follows the event and t
   await reminders.learn([makeEvent(1, 5), makeEvent(2, -5), makeEvent(3, 8)], siteId);
   expect(shown()).toEqual(['Event 1 4', 'Event 3 7']);
 
+  // One that was over when it was first seen is put off.
+  await reminders.learn([makeEvent(2, 7)], siteId);
+  expect(shown()).toEqual(['Event 1 4', 'Event 2 6', 'Event 3 7']);
+  await reminders.forget([2], siteId);
+
   const [reminder] = await reminders.getOf(3, siteId);
   await reminders.remove(reminder.id, siteId);
   await reminders.learn([makeEvent(1, 6), makeEvent(3, 9)], siteId);
@@ -108,6 +116,39 @@ test('reminders follow what others do, though nobody opens the calendar, and com
   calendarOf(site.world).splice(calendarOf(site.world).indexOf(exam), 1);
   await follow();
   await vi.waitFor(() => expect(shownExam()).toEqual([]));
+});
+
+test('reminders follow at once what the user does without a connection and takes back, whatever page is open', async () => {
+  const siteId = await signIn('omar');
+  services.get(CoreFeaturesProvider).add([{ offline: AddonCalendarModule.offline }]);
+  const calendar = services.get(AddonCalendarProvider);
+  const shows = (expected: string[]) =>
+    vi.waitFor(() => expect(shown().filter((text) => /^(Rehearsal|Party) /.test(text))).toEqual(expected));
+  // Takes back what was done last, as the list of unsent work does.
+  const discard = async () => {
+    const items = await services.get(CoreOfflineStore).getAll(siteId);
+    await services.get(CoreOfflineQueue).remove(items.at(-1)!);
+  };
+  const { id } = addEvent(site.world, 'omar', { name: 'Rehearsal', timestart: now + 5 * HOUR });
+  await calendar.getEvents(now, now + 24 * HOUR, siteId);
+  await shows(['Rehearsal 4']);
+  services.get(CoreAppProvider).isOnline = () => false;
+
+  await calendar.deleteEvent(id, false, siteId);
+  await shows([]);
+  await calendar.undeleteEvent(id, siteId);
+  await shows(['Rehearsal 4']);
+
+  const { data } = (await calendar.getWork(id, siteId, { lastKnown: true })).work;
+  await calendar.submitEvent(id, { ...data, timestart: now + 2000 * HOUR }, siteId);
+  await shows(['Rehearsal 1999']);
+  await calendar.submitEvent(undefined, { ...data, name: 'Party', timestart: now + 9 * HOUR }, siteId);
+  await shows(['Party 8', 'Rehearsal 1999']);
+  await discard();
+  await shows(['Rehearsal 1999']);
+  await discard();
+  await shows(['Rehearsal 4']);
+  expect(await calendar.getEvent(id, siteId, { lastKnown: true })).toMatchObject({ timestart: now + 5 * HOUR });
 });
 
 test('of a thousand events in two accounts the device has the next sixty', async () => {

@@ -8,6 +8,7 @@ import { CoreSitesProvider, type CoreSiteTableSchema } from '@providers/sites';
 import { CoreTimeUtilsProvider } from '@providers/utils/time';
 import { toPlainText } from '@providers/utils/html';
 
+import type { AddonCalendarPendingEvent } from '../classes/pending';
 import { COMPONENT, DEFAULT_NOTIFICATION_TIME } from '../constants';
 import type { AddonCalendarServerEvent } from '../server';
 
@@ -20,7 +21,7 @@ const EVENTS_TABLE: CoreSiteTableSchema = {
     { name: 'notificationtime', type: 'INTEGER' },
     // It was deleted, so nobody is reminded of it. It may come back.
     { name: 'gone', type: 'INTEGER', notNull: true, default: 0 },
-    // The event as it was seen last.
+    // The event as it was seen last, with what the user has done.
     { name: 'data', type: 'TEXT', notNull: true, default: "''" },
   ],
 };
@@ -78,11 +79,12 @@ export class AddonCalendarReminders {
   }
 
   /**
-   * Takes in what is known of events. Coming ones that are new get the usual reminder, once.
+   * Takes in what is known of events. New ones get the usual reminder, once: also those that are over, because they may be
+   * put off.
    *
    * @param span The times between which there are no other events.
    */
-  async learn(events: AddonCalendarServerEvent[], siteId: string, span?: [from: number, to: number]): Promise<void> {
+  async learn(events: AddonCalendarPendingEvent[], siteId: string, span?: [from: number, to: number]): Promise<void> {
     const site = await this.sites.getSite(siteId);
     const db = site.getDb();
     const times = [...events.map(({ timestart }) => timestart), ...(span ?? [])];
@@ -97,11 +99,12 @@ export class AddonCalendarReminders {
     const rows = [...first.values()].map((event) => ({
       id: event.id,
       timestart: event.timestart,
+      gone: Number(!!event.deleted),
       data: JSON.stringify(event),
     }));
-    const changed = rows.filter(({ id, data }) => known.get(id)?.data !== data || known.get(id)?.gone);
+    const changed = rows.filter(({ id, gone, data }) => known.get(id)?.data !== data || known.get(id)?.gone !== gone);
     const ids = new Set(rows.map(({ id }) => id));
-    const gone = [...known.values()].filter(
+    const missing = [...known.values()].filter(
       ({ id, timestart, gone: isGone }) =>
         span &&
         !isGone &&
@@ -109,19 +112,21 @@ export class AddonCalendarReminders {
         // A first id that is no longer among them has been replaced.
         (id < 0 || (timestart >= span[0] && timestart < span[1])),
     );
-    const now = this.timeUtils.timestamp(site);
 
-    if (changed.length || gone.length) {
+    if (changed.length || missing.length) {
       // Together: an event that is known without its reminder would never get one.
       await db.executeBatch([
-        ...gone.map(({ id }): SQLiteDBStatement => [`UPDATE ${EVENTS_TABLE.name} SET gone = 1 WHERE id = ?`, [id]]),
-        ...changed.flatMap(({ id, timestart, data }): SQLiteDBStatement[] => [
+        ...missing.map(({ id }): SQLiteDBStatement => [`UPDATE ${EVENTS_TABLE.name} SET gone = 1 WHERE id = ?`, [id]]),
+        ...changed.flatMap(({ id, timestart, gone, data }): SQLiteDBStatement[] => [
           [
             `INSERT INTO ${REMINDERS_TABLE.name} (eventid, time) SELECT ?, -1
-              WHERE ? > ? AND NOT EXISTS (SELECT 1 FROM ${EVENTS_TABLE.name} WHERE id = ?)`,
-            [id, timestart, now, id],
+              WHERE NOT EXISTS (SELECT 1 FROM ${EVENTS_TABLE.name} WHERE id = ?)`,
+            [id, id],
           ],
-          [`INSERT OR REPLACE INTO ${EVENTS_TABLE.name} (id, timestart, data) VALUES (?, ?, ?)`, [id, timestart, data]],
+          [
+            `INSERT OR REPLACE INTO ${EVENTS_TABLE.name} (id, timestart, gone, data) VALUES (?, ?, ?, ?)`,
+            [id, timestart, gone, data],
+          ],
         ]),
       ]);
       await this.schedule();
@@ -159,11 +164,23 @@ export class AddonCalendarReminders {
     return (await this.sites.getSiteDb(siteId)).getAllRecords(EVENTS_TABLE.name);
   }
 
+  /** The events that the site has, as it had them last, among them those that only the user has deleted. */
+  async getSiteEvents(siteId: string): Promise<AddonCalendarServerEvent[]> {
+    return (await this.getEvents(siteId))
+      .filter(({ id, data }) => id > 0 && data)
+      .map(({ gone, data }) => ({ gone, event: JSON.parse(data) as AddonCalendarPendingEvent }))
+      .filter(({ gone, event }) => !gone || event.deleted)
+      .map(({ event }) => event.onSite ?? event);
+  }
+
+  /** As the site had it last. */
   async getEvent(eventId: number, siteId: string): Promise<AddonCalendarServerEvent | undefined> {
     const db = await this.sites.getSiteDb(siteId);
     const [event] = await db.getRecords<StoredEvent>(EVENTS_TABLE.name, { id: eventId });
 
-    return event?.data ? JSON.parse(event.data) : undefined;
+    const data: AddonCalendarPendingEvent | undefined = event?.data ? JSON.parse(event.data) : undefined;
+
+    return data?.onSite ?? data;
   }
 
   async getOf(eventId: number, siteId: string): Promise<AddonCalendarReminderRecord[]> {

@@ -4,7 +4,6 @@ import type { CoreSiteEvent } from '@classes/events';
 import { CoreEventsProvider } from '@providers/events';
 import type { CoreOfflineSending } from '@providers/offline/queue';
 import { type CoreOfflineDescription, CoreSyncBaseProvider, type CoreSyncResult } from '@providers/offline/sync-base';
-import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { toPlainText } from '@providers/utils/html';
 
 import { type AddonCalendarEventRecord, toRecord } from '../classes/events';
@@ -36,7 +35,6 @@ export class AddonCalendarSyncProvider extends CoreSyncBaseProvider<AddonCalenda
   static readonly MANUAL_SYNCED = 'addon_calendar_manual_synced' as CoreSiteEvent<AddonCalendarSyncResultRecord>;
 
   protected readonly offline = inject(AddonCalendarOfflineProvider);
-  private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly events = inject(CoreEventsProvider);
   private readonly calendar = inject(AddonCalendarProvider);
   private readonly reminders = inject(AddonCalendarReminders);
@@ -46,21 +44,15 @@ export class AddonCalendarSyncProvider extends CoreSyncBaseProvider<AddonCalenda
   private readonly taken = new Map<string, Pick<AddonCalendarSyncResultRecord, 'events' | 'deleted'>>();
 
   /** Sends what waits for a screen, says what the site didn't take, and tells the other screens. */
-  async syncFrom(source: AddonCalendarSyncSource, showErrors: boolean, siteId: string): Promise<void> {
-    try {
-      const result = await this.syncEvents(siteId);
-      result.warnings.forEach((warning) => this.domUtils.showErrorModal(warning));
+  async syncFrom(source: AddonCalendarSyncSource, isWanted: boolean, siteId: string): Promise<void> {
+    const sending = this.syncEvents(siteId).then((result) => {
       if (result.updated) {
         this.events.trigger(AddonCalendarSyncProvider.MANUAL_SYNCED, { ...result, ...source }, siteId);
       }
-      if (showErrors) {
-        (await this.getProblems(undefined, siteId)).forEach((problem) => this.domUtils.showErrorModal(problem));
-      }
-    } catch (error) {
-      if (showErrors) {
-        this.domUtils.showErrorModalDefault(error, 'core.errorsync', true);
-      }
-    }
+
+      return result;
+    });
+    await this.tellResult(sending, undefined, isWanted, siteId);
   }
 
   /** Sends what waits, but for events that are being edited. */
@@ -118,7 +110,7 @@ export class AddonCalendarSyncProvider extends CoreSyncBaseProvider<AddonCalenda
 
   describe(work: AddonCalendarWork): CoreOfflineDescription {
     return work.kind === 'save'
-      ? { name: toPlainText(work.data.name), text: work.data.description.text || work.data.name }
+      ? { name: toPlainText(work.data.name), text: work.data.description.text || work.data.name || work.data.location }
       : { name: toPlainText(work.original?.name ?? this.translate.instant('addon.calendar.calendarevent')) };
   }
 

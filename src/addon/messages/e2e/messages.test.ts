@@ -75,10 +75,11 @@ test('who is blocked hears it at the next message, which stays to be copied, and
   await app.getByRole('button', { name: /blue book/ }).click();
   await expect(app.getByPlaceholder('New message')).toBeVisible();
   const userid = site.world.getUser('mina')!.id;
-  await site.callAs('omar', 'core_message_set_blocked', { userid, blocked: true });
-
+  const release = site.hold('core_message_send_message');
   await write(app, 'Are you there?');
   await app.getByPlaceholder('New message').fill('Half a mess');
+  await site.callAs('omar', 'core_message_set_blocked', { userid, blocked: true });
+  release();
   const message = app.getByRole('listitem').filter({ hasText: 'Are you there?' });
   await expect(message).toContainText('You can no longer write to this user.');
   await expect(app.getByText("You can't write to this user.")).toBeVisible();

@@ -4,7 +4,7 @@ import { CoreRatingSyncProvider } from '@core/rating/providers/sync';
 import type { CoreEventObserver } from '@providers/events';
 import { isWaiting } from '@providers/offline/item';
 import { type CoreOfflineChange, CoreOfflineQueue } from '@providers/offline/queue';
-import type { CoreSyncBaseProvider, CoreSyncResult } from '@providers/offline/sync-base';
+import type { CoreSyncBaseProvider } from '@providers/offline/sync-base';
 
 import { CoreCourseResourceIndexBaseComponent } from './resource-index';
 
@@ -83,26 +83,15 @@ export abstract class CoreCourseActivityIndexBaseComponent<Instance extends { na
     this.hasRefused = items.flat().some(({ isRefused }) => isRefused);
   }
 
-  /** Sends the offline work. */
-  protected async synchronise(): Promise<CoreSyncResult> {
-    const results = await Promise.all(this.getWorkSources().map(([sync, id]) => sync.sync(id, this.siteId)));
-
-    return {
-      updated: results.some(({ updated }) => updated),
-      warnings: results.flatMap(({ warnings }) => warnings),
-    };
+  /** @param isWanted The user has asked for it. */
+  protected async synchronise(isWanted: boolean): Promise<void> {
+    await Promise.all(this.getWorkSources().map(([sync, id]) => sync.synchronise(id, isWanted, this.siteId)));
   }
 
   protected override async refresh(sync: boolean): Promise<void> {
     this.syncIcon = 'spinner';
     if (sync) {
-      try {
-        const { warnings } = await this.synchronise();
-        const problems = this.getWorkSources().map(([source, id]) => source.getProblems(id, this.siteId));
-        [...warnings, ...(await Promise.all(problems)).flat()].forEach((text) => this.domUtils.showErrorModal(text));
-      } catch (error) {
-        this.domUtils.showErrorModalDefault(error, 'core.errorsync', true);
-      }
+      await this.synchronise(true);
     }
     await super.refresh(sync);
     this.syncIcon = 'sync';

@@ -280,6 +280,15 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
    */
   async removeModulesFiles(modules: CoreCourseModuleRecord[], courseId: number, siteId?: string): Promise<void> {
     const site = await this.sites.getSite(siteId);
+    const owners = modules.flatMap(({ id, modname }) => {
+      const component = this.findHandler(modname, site.getId())?.component;
+
+      return component ? [{ component, componentId: String(id) }] : [];
+    });
+    await this.filepool.makeRoom(site.getId(), () => this.removeStored(modules, courseId, site), owners);
+  }
+
+  private async removeStored(modules: CoreCourseModuleRecord[], courseId: number, site: CoreSite): Promise<void> {
     const id = site.getId();
     await this.endDownloads(modules, id);
     const sizes = await this.getDownloadedSizes(modules, courseId, id);

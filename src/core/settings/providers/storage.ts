@@ -52,12 +52,14 @@ export class CoreSettingsStorageProvider {
    */
   async deleteSiteStorage(siteId: string): Promise<void> {
     const site = await this.sites.getSite(siteId);
-    await this.downloads.endAllDownloads(siteId);
     try {
-      // With the answers go the contents of all activities, so none of them counts as stored any more.
-      await Promise.all([this.filepool.clearAllPackagesStatus(siteId), this.course.clearAllCoursesStatus(siteId)]);
-      await Promise.all(this.sites.getSiteTableSchemasToClear().map((table) => site.getDb().deleteRecords(table)));
-      await this.filepool.clearFilepool(siteId);
+      await this.filepool.makeRoom(siteId, async () => {
+        await this.downloads.endAllDownloads(siteId);
+        // With the answers go the contents of all activities, so none of them counts as stored any more.
+        await Promise.all([this.filepool.clearAllPackagesStatus(siteId), this.course.clearAllCoursesStatus(siteId)]);
+        await Promise.all(this.sites.getSiteTableSchemasToClear().map((table) => site.getDb().deleteRecords(table)));
+        await this.filepool.clearFilepool(siteId);
+      });
     } finally {
       this.events.trigger(CoreEventsProvider.SITE_STORAGE_DELETED, {}, siteId);
     }

@@ -297,13 +297,7 @@ export class AddonMessagesDiscussionPage implements AfterViewChecked, OnDestroy,
   /** @param done Closes the menu, which shows until then that something is at work. */
   async synchronise(done: () => void): Promise<void> {
     this.syncIcon = 'spinner';
-    try {
-      const id = syncIdOf(this.place!);
-      await this.sync.sync(id, this.siteId);
-      this.domUtils.showErrorModal((await this.sync.getProblems(id, this.siteId)).join('\n\n'));
-    } catch (error) {
-      this.domUtils.showErrorModalDefault(error, 'core.errorsync', true);
-    }
+    await this.sync.synchronise(syncIdOf(this.place!), true, this.siteId);
     this.syncIcon = 'sync';
     done();
   }

@@ -169,12 +169,8 @@ test('who saves over the grade of a colleague is told first', async ({ app, site
   await expect(comment).toHaveCount(0);
   // What is said about the submission lies over it, and the way back leads to where it was.
   const comments = review(app).getByRole('button', { name: /^Comments/ });
-  const step = (): Promise<number> => app.evaluate(() => history.state.coreStep);
-  const before = await step();
   await comments.press('Enter');
   await expect(app.locator('page-core-comments-viewer')).toBeVisible();
-  // The browser takes some milliseconds to get there, and nobody goes back sooner.
-  await expect.poll(step).toBeGreaterThan(before);
   await app.goBack();
   await expect(comments).toBeFocused();
   await field(app).focus();

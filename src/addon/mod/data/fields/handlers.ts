@@ -1,7 +1,7 @@
 import type { Type } from '@angular/core';
 
 import type { CoreDelegateHandler } from '@providers/delegate';
-import { toPlainText } from '@providers/utils/html';
+import { isEmptyMarkup } from '@providers/utils/html';
 
 import type { AddonModDataContentRecord, AddonModDataCriterion, AddonModDataFieldRecord } from '../server';
 
@@ -71,7 +71,7 @@ export const FIELD_HANDLERS: AddonModDataFieldHandler[] = [
   handler('url', () => import('./texts').then((m) => m.AddonModDataFieldUrlComponent)),
   handler('textarea', () => import('./textarea').then((m) => m.AddonModDataFieldTextareaComponent), {
     // Pictures say something too.
-    isEmpty: ({ content }) => !toPlainText(content).trim() && !/<(img|video|audio|iframe)\b/i.test(content),
+    isEmpty: ({ content }) => isEmptyMarkup(content),
   }),
   handler('number', () => import('./number').then((m) => m.AddonModDataFieldNumberComponent), {
     check: (field, values) => ({

@@ -81,3 +81,22 @@ test('a discussion that comes too late stays on the device, to be read, copied a
   await app.getByRole('alertdialog').getByRole('button', { name: 'Discard' }).click();
   await expect(entry).toHaveCount(0);
 });
+
+test('a half-written discussion without a subject is there under "Not sent yet"', async ({
+  app,
+  openCourse,
+  openFromMenu,
+}) => {
+  await openCourse(COURSE);
+  await open(app, 'Without end');
+  await open(app, 'Start a discussion');
+  await write(app, '', 'Half a thought');
+  await app.goBack();
+  await expect(form(app)).toHaveCount(0);
+  await openFromMenu('Not sent yet');
+  const unsent = app.locator('page-core-mainmenu-unsent');
+  await expect(unsent.getByRole('article')).toContainText(/Something you did.*Half a thought/s);
+  await unsent.getByRole('button', { name: 'Discard' }).click();
+  await app.getByRole('alertdialog').getByRole('button', { name: 'Discard' }).click();
+  await expect(unsent.getByRole('article')).toHaveCount(0);
+});

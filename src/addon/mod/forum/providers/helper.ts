@@ -1,12 +1,10 @@
 import { Injectable, inject } from '@angular/core';
 
-import { CoreRatingOfflineProvider } from '@core/rating/providers/offline';
 import { CoreRatingSyncProvider } from '@core/rating/providers/sync';
-import type { CoreSyncResult } from '@providers/offline/sync-base';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
-import { toPlainText } from '@providers/utils/html';
+import { isEmptyMarkup, toPlainText } from '@providers/utils/html';
 import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
 import type {
@@ -25,7 +23,6 @@ export type AddonModForumAuthor = Pick<AddonModForumPostRecord, 'userid' | 'user
 export class AddonModForumHelperProvider {
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly forums = inject(AddonModForumProvider);
-  private readonly ratings = inject(CoreRatingOfflineProvider);
   private readonly ratingSync = inject(CoreRatingSyncProvider);
   private readonly sites = inject(CoreSitesProvider);
   private readonly sync = inject(AddonModForumSyncProvider);
@@ -56,27 +53,17 @@ export class AddonModForumHelperProvider {
   }
 
   /** Sends what waits in a forum, ratings included. */
-  async synchronise(forumId: number, cmId: number, siteId = this.sites.getCurrentSiteId()): Promise<CoreSyncResult> {
-    const ratingsId = this.ratings.syncIdOf({ contextlevel: 'module', instanceid: cmId });
-    const results = await Promise.all([this.sync.sync(forumId, siteId), this.ratingSync.sync(ratingsId, siteId)]);
-    const problems = await Promise.all([
-      this.sync.getProblems(forumId, siteId),
-      this.ratingSync.getProblems(ratingsId, siteId),
+  async synchronise(forumId: number, cmId: number, siteId: string): Promise<void> {
+    await Promise.all([
+      this.sync.synchronise(forumId, true, siteId),
+      this.ratingSync.synchronise(this.ratingSync.idOfModule(cmId), true, siteId),
     ]);
-
-    return {
-      updated: results.some(({ updated }) => updated),
-      warnings: [...results.flatMap(({ warnings }) => warnings), ...problems.flat()],
-    };
   }
 
   /** What a post still lacks, for its form. */
   readonly checkPost = ({ subject, message }: { subject: string; message: string }): Record<string, string> => ({
     subject: toPlainText(subject).trim() ? '' : this.translate.instant('addon.mod_forum.erroremptysubject'),
-    message:
-      toPlainText(message).trim() || /<(img|video|audio|iframe)\b/i.test(message)
-        ? ''
-        : this.translate.instant('addon.mod_forum.erroremptymessage'),
+    message: isEmptyMarkup(message) ? this.translate.instant('addon.mod_forum.erroremptymessage') : '',
   });
 
   /**

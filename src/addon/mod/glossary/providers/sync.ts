@@ -44,9 +44,9 @@ export class AddonModGlossarySyncProvider extends CoreSyncBaseProvider<AddonModG
     );
   }
 
-  describe = ({ concept, definition, cmid }: AddonModGlossaryWork): CoreOfflineDescription => ({
+  describe = ({ concept, definition, aliases, cmid }: AddonModGlossaryWork): CoreOfflineDescription => ({
     name: concept,
-    text: definition,
+    text: definition || aliases,
     link: `/module?id=${cmid}`,
   });
 }

@@ -265,7 +265,9 @@ test('a submission is written, changed, deleted and restored offline, and one th
   await expect(app.getByRole('button', { name: 'Delete submission' })).toBeVisible();
   data.phase = 3;
   await app.context().setOffline(false);
-  await app.getByRole('alertdialog').getByRole('button', { name: 'Close' }).click();
+  const refusal = app.getByRole('alertdialog').filter({ hasText: 'The submission phase has ended.' });
+  // Whoever still waits for "Restore" is told at once, and with another button than later.
+  await refusal.getByRole('button', { name: /^(OK|Close)$/ }).click();
   await app.goBack();
   await expect(entry(app).getByText('The submission phase has ended.')).toBeVisible();
   await expect(entry(app).getByRole('button', { name: /^Copy/ })).toBeVisible();

@@ -226,7 +226,7 @@ export class AddonModForumIndexComponent
   private async sendWaiting(): Promise<void> {
     await this.checkOffline();
     if (this.hasOffline) {
-      (await this.synchronise()).warnings.forEach((warning) => this.domUtils.showErrorModal(warning));
+      await this.synchronise(false);
     }
   }
 

@@ -21,7 +21,6 @@ import { CoreNavParams } from '@providers/nav/page-view';
 import { type CoreOfflineItem, isWaiting } from '@providers/offline/item';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
-import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
 import { type AddonModForumSort, arrangePosts, flattenPostHierarchy } from '../../classes/arrange-posts';
@@ -140,7 +139,6 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
 
   private readonly announcer = inject(CoreAnnouncer);
   private readonly app = inject(CoreAppProvider);
-  private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly events = inject(CoreEventsProvider);
   private readonly forums = inject(AddonModForumProvider);
@@ -265,12 +263,7 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
     const idle = this[icon];
     this[icon] = 'spinner';
     if (sync) {
-      try {
-        const { warnings } = await this.helper.synchronise(this.forumId!, this.cmId!, this.siteId);
-        warnings.forEach((warning) => this.domUtils.showErrorModal(warning));
-      } catch (error) {
-        this.domUtils.showErrorModalDefault(error, 'core.errorsync', true);
-      }
+      await this.helper.synchronise(this.forumId!, this.cmId!, this.siteId);
     }
     await this.content.refresh(refresher);
     this[icon] = idle;

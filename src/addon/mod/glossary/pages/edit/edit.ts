@@ -19,7 +19,7 @@ import { CoreAppProvider } from '@providers/app';
 import { CoreLoader } from '@providers/loader/loader';
 import { CoreNavParams } from '@providers/nav/page-view';
 import { CoreTranslateProvider } from '@providers/translate';
-import { toPlainText } from '@providers/utils/html';
+import { isEmptyMarkup } from '@providers/utils/html';
 
 import { AddonModGlossaryProvider } from '../../providers/glossary';
 import {
@@ -93,10 +93,7 @@ export class AddonModGlossaryEditPage {
     check: ({ concept, definition }) => ({
       concept: !concept.trim() && 'addon.mod_glossary.fillfields',
       // Pictures say something too.
-      definition:
-        !toPlainText(definition).trim() &&
-        !/<(img|video|audio|iframe)\b/i.test(definition) &&
-        'addon.mod_glossary.fillfields',
+      definition: isEmptyMarkup(definition) && 'addon.mod_glossary.fillfields',
     }),
   });
 

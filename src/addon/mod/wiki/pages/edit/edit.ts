@@ -15,6 +15,7 @@ import { CoreLoader } from '@providers/loader/loader';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavParams } from '@providers/nav/page-view';
 import { PATIENCE } from '@providers/offline/queue';
+import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { toPlainText } from '@providers/utils/html';
 
@@ -83,6 +84,7 @@ export class AddonModWikiEditPage implements OnDestroy, OnInit {
   private readonly course = inject(CoreCourseProvider);
   private readonly nav = inject(CoreNavController);
   private readonly offline = inject(AddonModWikiOfflineProvider);
+  private readonly sites = inject(CoreSitesProvider);
   private readonly translate = inject(CoreTranslateProvider);
   private readonly wikis = inject(AddonModWikiProvider);
   private readonly zone = inject(NgZone);
@@ -169,6 +171,9 @@ export class AddonModWikiEditPage implements OnDestroy, OnInit {
   private async getPage(pageId: number, siteId: string): Promise<Start> {
     const items = await this.offline.getItems(this.params.wikiId, siteId);
     const unsent = items.find(({ work }) => work.pageid === pageId && work.section === this.section)?.work;
+    if (unsent && (await this.sites.getSite(siteId)).isSilent) {
+      return unsent;
+    }
     try {
       const {
         title,

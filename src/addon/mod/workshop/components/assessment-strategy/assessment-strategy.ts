@@ -23,9 +23,9 @@ import { CoreAnnouncer } from '@providers/nav/announcer';
 import { isWaiting } from '@providers/offline/item';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
+import { isEmptyMarkup } from '@providers/utils/html';
 
 import { answersOf } from '../../classes/answers';
-import { isEmptyMarkup } from '../../classes/markup';
 import { AddonModWorkshopHelperProvider } from '../../providers/helper';
 import {
   type AddonModWorkshopAssessmentWork,

@@ -14,10 +14,9 @@ import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreLoader } from '@providers/loader/loader';
 import { CoreNavParams } from '@providers/nav/page-view';
 import { CoreTranslateProvider } from '@providers/translate';
-import { toPlainText } from '@providers/utils/html';
+import { isEmptyMarkup, toPlainText } from '@providers/utils/html';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
 
-import { isEmptyMarkup } from '../../classes/markup';
 import { type AddonModWorkshopSubmissionWork, AddonModWorkshopOfflineProvider } from '../../providers/offline';
 import { AddonModWorkshopProvider } from '../../providers/workshop';
 import type { AddonModWorkshopPlace, AddonModWorkshopRecord, AddonModWorkshopSubmissionRecord } from '../../server';
