@@ -315,30 +315,30 @@ export class CoreFilepoolProvider {
   }
 
   /**
-   * Runs a deletion that begins with records. A device may have no room even for that, and then the largest files go first.
+   * Runs a deletion that begins with records. A device may have no room even for that, and then the files go first.
    *
    * @param owners Whose files are deleted; without them, all of the site.
    */
   async makeRoom(siteId: string, deletion: () => Promise<void>, owners?: CoreFileLink[]): Promise<void> {
-    const pool = await this.pools.open(siteId);
-    const name = CoreSite.databaseName(pool.siteId);
-    let files: CoreFilepoolFileRecord[] | undefined;
-    for (;;) {
-      try {
-        await deletion();
-        break;
-      } catch (error) {
-        const isFull = (error as { errorcode?: string })?.errorcode === 'diskfull';
-        files ??= isFull ? await this.findOwn(pool, owners) : undefined;
-        const file = isFull && files?.shift();
-        if (!file) {
-          throw error;
-        }
-        await this.databases.lose(name, file.fileId, file.path);
+    try {
+      await deletion();
+    } catch (error) {
+      const pool = await this.pools.open(siteId);
+      const files = (error as { errorcode?: string })?.errorcode === 'diskfull' ? await this.findOwn(pool, owners) : [];
+      if (!files.length) {
+        throw error;
       }
-    }
-    if (files) {
-      await this.databases.forgotten(name);
+      const name = CoreSite.databaseName(pool.siteId);
+      try {
+        await this.databases.lose(
+          name,
+          files.map(({ path }) => path),
+        );
+        await deletion();
+      } finally {
+        // Also after a failure, no file counts as downloaded that is gone.
+        await this.databases.forgetLost(name);
+      }
     }
   }
 
@@ -573,7 +573,7 @@ export class CoreFilepoolProvider {
     return shared;
   }
 
-  /** The files that nobody else uses, the largest first. */
+  /** The files that nobody else uses. */
   private async findOwn({ records }: Pool, owners?: CoreFileLink[]): Promise<CoreFilepoolFileRecord[]> {
     const files = await records.getAll();
     const links = owners ? await records.getLinks(files.map(({ fileId }) => fileId)) : [];
@@ -581,7 +581,7 @@ export class CoreFilepoolProvider {
     const owned = new Set(links.filter(isOwner).map(({ fileId }) => fileId));
     links.filter((link) => !isOwner(link)).forEach(({ fileId }) => owned.delete(fileId));
 
-    return files.filter(({ fileId }) => !owners || owned.has(fileId)).sort((a, b) => (b.size ?? 0) - (a.size ?? 0));
+    return files.filter(({ fileId }) => !owners || owned.has(fileId));
   }
 
   /** @param links The owners that a file keeps when it can't be deleted. */

@@ -3,7 +3,7 @@ import type { SAHPoolUtil, Sqlite3Static } from '@sqlite.org/sqlite-wasm';
 
 import { takeLine } from '../line';
 import { DatabaseEngine, databaseFailure } from './engine';
-import { forgetFile, removeStoredFile } from './lost-files';
+import { forgetFile, isStored, removeStoredFile } from './lost-files';
 import {
   APPLICATION_DATABASE,
   type DatabaseAnswer,
@@ -12,7 +12,7 @@ import {
   type DatabaseRequest,
 } from './protocol';
 import { rescue } from './rescue';
-import { freeReserve, keepReserve, lendReserve } from './reserve';
+import { DELETION, REPLACEABLE, keepReserve, lendReserve } from './reserve';
 
 /**
  * Serves all local databases of the application. Their files lie in a pool that only one worker can hold, so the tabs
@@ -24,9 +24,9 @@ const SILENCE_MS = 3000;
 /** The previous holder gives its files back a moment after the lock. */
 const POOL_PATIENCE_MS = 10000;
 const POOL_RETRY_MS = 20;
-/** A database takes two slots of the pool: one for itself and one for its journal. */
-const SLOTS = 2;
-const SPARE_SLOTS = 4;
+/** A database takes two slots of the pool, one for itself and one for its journal, and leaves one for a mark. */
+const SLOTS = 3;
+const SPARE_SLOTS = 3;
 /** When nobody waits for the first screen any more. */
 const RESERVE_AFTER_MS = 5000;
 /** Where the pool has its files. */
@@ -36,17 +36,12 @@ const FILES = ['-wal', '-journal', ''];
 /** What could be read of a damaged database, until it has taken its place. */
 const RESCUED = '-rescued';
 /**
- * Stands between the name of a database and the id of a file that was deleted before its records. The pool has empty files
- * ready, so that such a mark needs no room, and it is there after a crash.
+ * Marks a database that may have records of files that were deleted before them. The pool has empty files ready, so that
+ * it needs no room, and it is there after a crash.
  */
-const LOST = '-lost-';
+const LOST = '-lost';
 /** Nobody reads it here: it is for whoever can rescue something from it. */
 const DAMAGED_FOLDER = 'damaged';
-
-/** The site gives answers and people's names again, so they don't get the reserve. */
-const REPLACEABLE = /^INSERT OR REPLACE INTO (wscache|users) /;
-/** What is written when something is deleted. Files go after their records, and without them there would never be room. */
-const DELETION = /^(DELETE FROM|(INSERT OR REPLACE INTO|UPDATE) (filepool_packages|course_status)) /;
 
 type TabMessage = 'who' | 'held' | 'take';
 
@@ -236,12 +231,14 @@ async function start(): Promise<void> {
 function reserveLater(): void {
   reserving ??= setTimeout(() => {
     reserving = undefined;
-    void inOrder(async () => {
-      if (releaseLock && (await keepReserve())) {
-        isReserveUsed = false;
-      }
-    });
+    void inOrder(renewReserve);
   }, RESERVE_AFTER_MS);
+}
+
+async function renewReserve(): Promise<void> {
+  if (releaseLock && (await keepReserve())) {
+    isReserveUsed = false;
+  }
 }
 
 async function openPool(): Promise<void> {
@@ -263,8 +260,11 @@ async function openPool(): Promise<void> {
 
       return;
     } catch (error) {
-      if ((error as Error).name === 'QuotaExceededError' && (await freeReserve())) {
-        continue;
+      if ((error as Error).name === 'QuotaExceededError' && (await lendReserve(true, openPool))) {
+        // Without it the next start would fail, so that answers don't get what is left.
+        isReserveUsed = true;
+
+        return;
       }
       if ((error as Error).name !== 'NoModificationAllowedError' || Date.now() > giveUpAt) {
         throw error;
@@ -294,6 +294,10 @@ async function serve(request: DatabaseOperation): Promise<unknown> {
   if (isDeletion || isReserveUsed) {
     // There may soon be room for it.
     reserveLater();
+  }
+  if (isReplaceable && isReserveUsed) {
+    // Whoever has just made room goes on at once.
+    await renewReserve();
   }
   if (isReplaceable && isReserveUsed && releaseLock) {
     // A file that has grown has got more than it needed, which is for the next work of the user.
@@ -347,10 +351,10 @@ function handle(request: DatabaseOperation): unknown {
     return setAside(request.db);
   }
   if (request.op === 'lose') {
-    return lose(request.db, request.fileId, request.path);
+    return lose(request.db, request.paths);
   }
-  if (request.op === 'forgotten') {
-    return lostFiles(request.db).forEach((mark) => pool!.unlink(mark));
+  if (request.op === 'forget') {
+    return forgetLost(request.db);
   }
 
   const opened = engines.get(request.db);
@@ -363,43 +367,33 @@ function deleteDatabase(name: string): void {
   engines.delete(name);
 
   // A journal left by a killed browser would bring the deleted data back.
-  [...FILES, RESCUED].forEach((suffix) => pool!.unlink(path(name) + suffix));
-  lostFiles(name).forEach((mark) => pool!.unlink(mark));
+  [...FILES, RESCUED, LOST].forEach((suffix) => pool!.unlink(path(name) + suffix));
 }
 
-function lostFiles(name: string): string[] {
-  return pool!.getFileNames().filter((file) => file.startsWith(path(name) + LOST));
-}
-
-async function lose(name: string, fileId: string, file: string): Promise<void> {
-  const mark = path(name) + LOST + fileId;
-  new pool!.OpfsSAHPoolDb(mark).close();
-  try {
-    await removeStoredFile(file);
-  } catch (error) {
-    if ((error as Error).name !== 'NotFoundError') {
-      pool!.unlink(mark);
-      throw error;
-    }
-  }
+async function lose(name: string, files: string[]): Promise<void> {
+  new pool!.OpfsSAHPoolDb(path(name) + LOST).close();
+  // The deletion itself finds those that can't be deleted.
+  await Promise.allSettled(files.map(removeStoredFile));
   // Answers that come meanwhile must not take the room.
   isReserveUsed = true;
 }
 
-/** The application has ended before the records of deleted files were gone. */
-async function forgetLost(name: string, engine: DatabaseEngine): Promise<void> {
-  for (const mark of lostFiles(name)) {
-    const forget = (): void => engine.batch(forgetFile(mark.slice((path(name) + LOST).length)));
-    try {
-      forget();
-    } catch {
-      if (!(await lendReserve(true, forget).catch(() => undefined))) {
-        poolError = undefined;
-
-        return;
-      }
+/** Deletes the records of files that went before them. What fails now is done when the database is opened next. */
+async function forgetLost(name: string): Promise<void> {
+  const mark = path(name) + LOST;
+  if (!pool!.getFileNames().includes(mark)) {
+    return;
+  }
+  try {
+    const { rows } = engines.get(name)!.run('SELECT fileId, path FROM filepool_files', []);
+    const areStored = await Promise.all(rows.map((file) => isStored(file['path'] as string)));
+    const statements = rows.filter((_, i) => !areStored[i]).flatMap((file) => forgetFile(file['fileId'] as string));
+    if (statements.length) {
+      await serve({ op: 'batch', db: name, statements });
     }
     pool!.unlink(mark);
+  } catch {
+    poolError = undefined;
   }
 }
 
@@ -499,7 +493,7 @@ async function openDatabase(name: string): Promise<DatabaseEngine> {
   }
   const engine = new DatabaseEngine(sqlite, db);
   engines.set(name, engine);
-  await forgetLost(name, engine);
+  await forgetLost(name);
 
   return engine;
 }

@@ -4,13 +4,30 @@ import { CoreConstants } from '@core/constants';
 import { STORAGE_FOLDER } from '../files/addresses';
 
 export async function removeStoredFile(path: string): Promise<void> {
+  const { folder, name } = await find(path);
+  await folder.removeEntry(name);
+}
+
+export async function isStored(path: string): Promise<boolean> {
+  try {
+    const { folder, name } = await find(path);
+    await folder.getFileHandle(name);
+
+    return true;
+  } catch (error) {
+    return (error as Error).name !== 'NotFoundError';
+  }
+}
+
+async function find(path: string): Promise<{ folder: FileSystemDirectoryHandle; name: string }> {
   const names = [STORAGE_FOLDER, ...path.split('/').filter(Boolean)];
   const name = names.pop()!;
   let folder = await navigator.storage.getDirectory();
   for (const part of names) {
     folder = await folder.getDirectoryHandle(part);
   }
-  await folder.removeEntry(name);
+
+  return { folder, name };
 }
 
 /** What belongs to a lost file doesn't count as downloaded. Of courses that is found out again when one is opened. */

@@ -10,10 +10,10 @@ export type DatabaseOperation =
   | { op: 'delete'; db: string }
   /** Puts a copy of a damaged database aside, and makes a new one of what can still be read. */
   | { op: 'setaside'; db: string }
-  /** Deletes a file before the records of it, which find no room. They go when the database is opened next. */
-  | { op: 'lose'; db: string; fileId: string; path: string }
-  /** The records of such files are gone. */
-  | { op: 'forgotten'; db: string };
+  /** Deletes files before the records of them, which find no room. */
+  | { op: 'lose'; db: string; paths: string[] }
+  /** Deletes what is left of the records of such files. The same happens when the database is opened next. */
+  | { op: 'forget'; db: string };
 
 export type DatabaseRequest =
   | (DatabaseOperation & { id: number })

@@ -9,6 +9,11 @@ const SIZE = 8 * MEGABYTE;
 const FOR_DELETIONS = MEGABYTE;
 const SMALLEST_PIECE = 16 * 1024;
 
+/** The site gives answers and people's names again, so they don't get the reserve. */
+export const REPLACEABLE = /^INSERT OR REPLACE INTO (wscache|users) /;
+/** What is written when something is deleted. Files go after their records, and without them there would never be room. */
+export const DELETION = /^(DELETE FROM|(INSERT OR REPLACE INTO|UPDATE) (filepool_packages|course_status)) /;
+
 interface SyncAccess {
   getSize(): number;
   write(data: Uint8Array, options: { at: number }): number;
@@ -52,7 +57,7 @@ export async function lendReserve<T>(
 }
 
 /** Resolves with whether there was more than what is to be left. */
-export async function freeReserve(left = 0): Promise<boolean> {
+async function freeReserve(left: number): Promise<boolean> {
   const isFreed = await change((file) => {
     const hasMore = file.getSize() > left;
     if (hasMore) {

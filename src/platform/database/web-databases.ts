@@ -73,13 +73,13 @@ export class WebDatabases implements SQLiteDBPlugin {
     await this.request({ op: 'setaside', db: name });
   }
 
-  /** Deletes a stored file whose records find no room to be deleted. `forgotten` has to follow when they are gone. */
-  async lose(name: string, fileId: string, path: string): Promise<void> {
-    await this.request({ op: 'lose', db: name, fileId, path });
+  /** Deletes stored files whose records find no room to be deleted. `forgetLost` has to follow. */
+  async lose(name: string, paths: string[]): Promise<void> {
+    await this.request({ op: 'lose', db: name, paths });
   }
 
-  async forgotten(name: string): Promise<void> {
-    await this.request({ op: 'forgotten', db: name });
+  async forgetLost(name: string): Promise<void> {
+    await this.request({ op: 'forget', db: name });
   }
 
   /** Starts the worker. The first request does the same; whoever knows that requests will come can save time. */

@@ -24,19 +24,20 @@ function findPage(site: PracticeSite): number {
     .find(({ name }) => name === 'What is a cell?')!.id;
 }
 
-/** Stores 12 MB for an activity of the course. */
-async function download(app: Page, site: PracticeSite): Promise<void> {
-  site.world.addFile(FILE, 'x'.repeat(12000000), 'application/octet-stream');
+/** Stores files for an activity of the course. */
+async function download(app: Page, site: PracticeSite, count = 1, size = 12000000): Promise<void> {
+  const names = [FILE, ...Array.from({ length: count - 1 }, (_, i) => `${i}.bin`)];
+  names.forEach((name) => site.world.addFile(name, 'x'.repeat(size), 'application/octet-stream'));
   await (
     await findService(app, 'clearFilepool')
   ).evaluate(
-    async (files, [sites, url, id]) => {
+    async (files, [sites, urls, id]) => {
       const siteId = sites.getCurrentSiteId();
       await files.downloadPackage(siteId, 'AddonModPage', id, () =>
-        files.downloadFile(siteId, url, 'AddonModPage', id),
+        Promise.all(urls.map((url) => files.downloadFile(siteId, url, 'AddonModPage', id))),
       );
     },
-    [await findService(app, 'getSiteDb'), site.fileUrl(FILE), findPage(site)] as const,
+    [await findService(app, 'getSiteDb'), names.map((name) => site.fileUrl(name)), findPage(site)] as const,
   );
 }
 
@@ -55,8 +56,8 @@ async function getStates(app: Page, site: PracticeSite): Promise<string[]> {
 }
 
 /** Leaves room for nothing. */
-async function useUp(app: Page, site: PracticeSite, hasReserve: boolean) {
-  await download(app, site);
+async function useUp(app: Page, site: PracticeSite, hasReserve: boolean, count?: number, size?: number) {
+  await download(app, site, count, size);
   await expect.poll(() => getReserve(app)).toBe(RESERVE);
 
   const devtools = await app.context().newCDPSession(app);
@@ -125,8 +126,23 @@ test('answers leave the last room to work, and work leaves some to deletions', a
   expect(await fill('wscache', 3000)).toBe(0);
 
   await deleteCourse(app);
+  await db.evaluate((opened) => opened.insertRecord('wscache', { id: 'after', data: 'at once' }));
   await expect.poll(() => getReserve(app), 'there is room for it again').toBe(RESERVE);
   expect(await db.evaluate((opened) => opened.countRecords('essays'))).toBe(essays);
+});
+
+test('a start on a full device leaves nothing of the reserve to answers', async ({ app, site, openCourse }) => {
+  await openCourse('Cell biology');
+  await useUp(app, site, true);
+  await app.reload();
+  await expect(app.getByRole('tab', { name: 'More' })).toBeVisible();
+  expect(await getReserve(app)).toBeGreaterThan(RESERVE / 2);
+});
+
+test('many small files make room together', async ({ app, site, openCourse }) => {
+  await openCourse('Cell biology');
+  await useUp(app, site, false, 60, 5000);
+  await deleteAccountFiles(app);
 });
 
 for (const [what, remove] of [
@@ -164,8 +180,8 @@ test('a file that is gone when the application ends does not count as downloaded
     await findService(app, 'clearFilepool')
   ).evaluate(
     async (files, [sites, databases, url]) => {
-      const { fileId, path } = await files.getFileRecordByUrl(sites.getCurrentSiteId(), url);
-      await databases.lose((await sites.getSiteDb()).name, fileId, path);
+      const { path } = await files.getFileRecordByUrl(sites.getCurrentSiteId(), url);
+      await databases.lose((await sites.getSiteDb()).name, [path]);
     },
     [await findService(app, 'getSiteDb'), await findService(app, 'lose'), site.fileUrl(FILE)] as const,
   );
