@@ -187,6 +187,10 @@ function nameOf(path: string): string {
  * anything else happens, and its last words can't be taken for those of the next.
  */
 async function go(page: string): Promise<void> {
+  if (!content.isConnected) {
+    // It has not begun, or never will.
+    return;
+  }
   const address = page && new URL(base + page, location.href).href;
   if (address && isSamePage(address)) {
     content.contentWindow!.location.replace(address);
