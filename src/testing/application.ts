@@ -9,8 +9,14 @@ export function findService(page: Page, method: string): Promise<JSHandle> {
     const main = [...document.scripts].find(({ src }) => /\/main-\w+\.js$/.test(src))!.src;
     const { application } = await import(main);
     const { injector } = await application;
-
-    return injector.get([...injector.records.keys()].find((token) => token.prototype && name in token.prototype));
+    for (;;) {
+      const service = [...injector.records.keys()].find((token) => token.prototype && name in token.prototype);
+      if (service) {
+        return injector.get(service);
+      }
+      // Its code may still be loading.
+      await new Promise((resolve) => setTimeout(resolve, 20));
+    }
   }, method);
 }
 

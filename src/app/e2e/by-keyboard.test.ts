@@ -55,12 +55,22 @@ test('every activity of a course can be reached in a window enlarged to 200 %', 
   await go(app, 'Set in the course’s grades');
 });
 
-test('what is chosen from a list is where the keyboard goes on', async ({ app, openCourse }) => {
+test('what is chosen from a list is where the keyboard goes on, also when the site answers late', async ({
+  app,
+  site,
+  openCourse,
+}) => {
   await openCourse('Kitchen chemistry');
   await app.getByRole('button', { name: 'Questions about week 3' }).press('Enter');
+  const detail = app.locator('.core-split-detail');
+  const answer = site.hold('mod_forum_get_discussion');
   await app.getByRole('button', { name: 'Why does salt draw water out?' }).press('Enter');
-  await expect(app.locator('.core-split-detail').getByText('In the potato experiment')).toBeVisible();
+  await expect(detail.getByText('In the potato experiment')).toBeVisible();
   expect(await go(app, 'Mina Sato, View profile', 80)).toBeLessThan(8);
+  const author = await app.evaluateHandle(() => document.activeElement);
+  answer();
+  await expect(detail.getByRole('button', { name: 'Reply' }).first()).toBeVisible();
+  expect(await author.evaluate((element) => element === document.activeElement)).toBe(true);
 });
 
 test('a message that the site refuses is announced', async ({ app, signIn, openFromMenu, site }) => {

@@ -21,3 +21,11 @@ test('what changes in place is said, and the focus stays where the user goes on'
   await expect(send).toBeDisabled();
   await expect(send).toBeFocused();
 });
+
+test('what goes while a waiting dialog opens leaves the focus near its place', async ({ app, open }) => {
+  await open('Changes in place');
+  // The dialog takes the focus only when it has moved in.
+  await app.emulateMedia({ reducedMotion: 'no-preference' });
+  await app.getByRole('button', { name: 'Discard' }).press('Enter');
+  await expect(app.getByText('The draft was here')).toBeFocused();
+});

@@ -1,6 +1,7 @@
 import { Component, ElementRef, inject } from '@angular/core';
 
 import { CoreAnnouncer } from '@providers/nav/announcer';
+import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
 import { GALLERY_PARTS, GalleryPartComponent } from '../gallery-page';
 
@@ -26,14 +27,22 @@ import { GALLERY_PARTS, GalleryPartComponent } from '../gallery-page';
         }
         <button type="button" class="core-button" [disabled]="isSending" (click)="send()">Send</button>
       </gallery-part>
+      <gallery-part name="Waiting">
+        @if (hasDraft) {
+          <button type="button" class="core-button" (click)="discard()">Discard</button>
+        }
+        <p>The draft was here</p>
+      </gallery-part>
     </ion-content>`,
 })
 export class GalleryChangesPage {
   protected rows = ['Amsel', 'Drossel', 'Fink'];
   protected step = 1;
   protected isSending = false;
+  protected hasDraft = true;
 
   private readonly announcer = inject(CoreAnnouncer);
+  private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
 
   protected remove(row: string): void {
@@ -49,5 +58,15 @@ export class GalleryChangesPage {
   protected send(): void {
     this.isSending = true;
     setTimeout(() => (this.isSending = false), 300);
+  }
+
+  /** The button goes when the waiting dialog has taken its focus, but doesn't have it yet. */
+  protected async discard(): Promise<void> {
+    const loading = this.domUtils.showModalLoading();
+    await new Promise((resolve) =>
+      addEventListener('ionLoadingWillPresent', () => setTimeout(resolve, 50), { once: true }),
+    );
+    this.hasDraft = false;
+    loading.dismiss();
   }
 }

@@ -60,10 +60,11 @@ export function keepFocus(announcer: CoreAnnouncer): void {
   });
 
   document.addEventListener('focusout', ({ target }) =>
-    // If the element is still there, it has lost the focus because the user has moved on.
+    // If the element is still there, it has lost the focus because the user has moved on, or to a dialog that is only
+    // opening and hides the pages.
     setTimeout(() => {
       const element = places.at(-1)?.element;
-      if (target === element && element?.isConnected && !element.closest(':disabled, [inert]')) {
+      if (target === element && element?.isConnected && !element.closest(':disabled, [inert], [aria-hidden="true"]')) {
         changes.disconnect();
       }
     }),

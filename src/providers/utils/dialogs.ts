@@ -16,6 +16,8 @@ const PATIENCE = 2000;
 /** How long an operation may take before a loading dialog is shown, in milliseconds. */
 const LOADING_DELAY = 150;
 const CODE_DELAY = 2000;
+/** For how long a question that nobody has asked for takes no taps, in milliseconds. */
+const UNEXPECTED_DELAY = 500;
 const ACCEPT = 'accept';
 
 const CODE = {
@@ -36,7 +38,7 @@ export interface CoreDialogButton {
 export interface CoreDialogOptions extends Pick<AlertOptions, 'header' | 'message' | 'inputs' | 'cssClass'> {
   buttons: CoreDialogButton[];
   closeAfterMs?: number;
-  /** Nobody has asked for this question, so no key that was meant for something else may answer it. */
+  /** Nobody has asked for this question, so no key or tap that was meant for something else may answer it. */
   isUnexpected?: boolean;
 }
 
@@ -110,6 +112,8 @@ export class CoreDialogs {
             cssClass: [accept && 'core-dialog-accept', deletes && 'core-dialog-delete'].filter(
               (name) => !!name,
             ) as string[],
+            // Unlike with "disabled" they can have the focus.
+            htmlAttributes: isUnexpected ? { 'aria-disabled': 'true' } : {},
           })),
         });
         const step = this.history.add(() => dialog.dismiss(undefined, 'back'));
@@ -117,6 +121,9 @@ export class CoreDialogs {
         await dialog.present();
       } finally {
         release();
+      }
+      if (isUnexpected) {
+        ignoreLateTaps(dialog);
       }
       const closing = closeAfterMs ? setTimeout(() => void dialog.dismiss(), closeAfterMs) : undefined;
       focusFirst(dialog, buttons.length > 1 && !isUnexpected);
@@ -303,6 +310,15 @@ export class CoreDialogs {
       }
     });
   }
+}
+
+/** A tap that was on its way when the question opened was meant for the page. */
+function ignoreLateTaps(dialog: HTMLElement): void {
+  const release = holdTaps();
+  setTimeout(() => {
+    release();
+    dialog.querySelectorAll('.alert-button').forEach((button) => button.removeAttribute('aria-disabled'));
+  }, UNEXPECTED_DELAY);
 }
 
 /**

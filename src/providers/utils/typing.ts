@@ -3,6 +3,7 @@ const NO_TEXT = ['button', 'checkbox', 'color', 'file', 'image', 'radio', 'range
 /** What happens in a frame, only its page knows: there may be an exercise with an essay. */
 const TEXT_FIELDS = `iframe, textarea, [contenteditable="true"], input:not(${NO_TEXT.map((type) => `[type=${type}]`).join()})`;
 const PAUSE_MS = 300;
+const REST_MS = 2000;
 
 /** Whether what the user types goes into a text. */
 export function isTyping(): boolean {
@@ -18,4 +19,18 @@ export async function untilNobodyTypes(asking?: HTMLIFrameElement): Promise<void
   while (isTyping() && document.activeElement !== asking) {
     await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
   }
+}
+
+/**
+ * For what can't wait until the field is left, because whoever sends with the enter key stays in it. Resolves when no
+ * key has been pressed there for two seconds.
+ */
+export async function untilKeysRest(): Promise<void> {
+  let lastKey = performance.now();
+  const noteKey = (): void => void (lastKey = performance.now());
+  globalThis.document?.addEventListener('keydown', noteKey, true);
+  while (isTyping() && performance.now() - lastKey < REST_MS) {
+    await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
+  }
+  globalThis.document?.removeEventListener('keydown', noteKey, true);
 }

@@ -7,10 +7,18 @@ test('a session that has ended is renewed over what is open, and every word stay
   await signIn();
   await app.getByRole('button', { name: 'Search' }).click();
   const field = app.getByRole('searchbox');
-  await field.fill('biology');
-
-  site.tokens.clear();
+  const answer = site.hold('core_courses_search_courses');
+  await field.fill('bio');
   await field.press('Enter');
+  await expect.poll(() => site.calls).toContain('core_courses_search_courses');
+
+  // The user hears of it only after the last letter.
+  site.tokens.clear();
+  await field.press('End');
+  await field.press('l');
+  answer();
+  await field.pressSequentially('ogy', { delay: 300 });
+  await expect(field).toHaveValue('biology');
   await expect(app.getByText('Your session has ended')).toBeVisible();
   await expect(app.getByRole('alertdialog')).toHaveCount(0);
 

@@ -6,6 +6,7 @@ import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
+import { untilKeysRest } from '@providers/utils/typing';
 
 import { CoreLoginHelperProvider } from './helper';
 
@@ -69,6 +70,8 @@ export class CoreLoginSessionProvider {
 
   private async show(siteId: string, page: string, getParams: () => object | Promise<object>): Promise<void> {
     const params = await getParams();
+    // The rest of the sentence would be lost.
+    await untilKeysRest();
 
     if (siteId === this.sites.getCurrentSiteId()) {
       // The stack inside must not pass for the root one.

@@ -110,7 +110,7 @@ test('where another site has something to lose, nothing of a site runs until the
   }
 });
 
-test('a question that nobody has asked for waits until the user has left the field, and no key answers it', async ({
+test('a question that nobody has asked for waits until the user has left the field, and no key or late tap answers it', async ({
   app,
   site,
   openNew,
@@ -140,7 +140,22 @@ test('a question that nobody has asked for waits until the user has left the fie
       frame.focus();
     });
     await expect(question.waitFor({ timeout: 2000 })).rejects.toThrow('Timeout');
+    const lateTap = app.evaluate(
+      () =>
+        new Promise<void>((resolve) =>
+          addEventListener(
+            'ionAlertDidPresent',
+            ({ target }) =>
+              setTimeout(() => {
+                (target as Element).querySelector<HTMLElement>('.core-dialog-accept')!.click();
+                resolve();
+              }, 65),
+            { once: true },
+          ),
+        ),
+    );
     await app.locator('body > iframe').evaluate((frame) => frame.remove());
+    await lateTap;
     await expect(question).toBeFocused();
     await app.keyboard.press('Space');
     await app.keyboard.press('Enter');

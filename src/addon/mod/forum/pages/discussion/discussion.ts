@@ -110,17 +110,18 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
   postId = this.params.postId || undefined;
   discussion?: AddonModForumDiscussionRecord = this.params.discussion;
   /**
-   * The first post as the list has it: it can be read while the others are loaded. Its place is taken by the whole
-   * discussion then, so nothing may stand in it that somebody could have begun by that time.
+   * The first post as the list has it: it can be read while the others are loaded. The site may have another text by
+   * then, so nothing may stand in it that somebody could have begun meanwhile.
    */
-  protected readonly listed?: AddonModForumShownPost =
+  private readonly listed?: AddonModForumShownPost =
     this.discussion && !PLAYABLE.test(this.discussion.message)
-      ? { ...this.discussion, canreply: false, canedit: false, candelete: false }
+      ? { ...this.discussion, canreply: false, canedit: false, candelete: false, postread: true }
       : undefined;
   readonly discussionId: number = this.discussion?.discussion ?? this.params.discussionId ?? 0;
   trackPosts = !!this.params.trackPosts;
 
-  forum: Partial<AddonModForumRecord> = {};
+  /** Its texts would be built anew if they learned only later where they stand. */
+  forum: Partial<AddonModForumRecord> = { cmid: this.cmId };
   accessInfo: AddonModForumAccessInfoRecord = {};
   posts: AddonModForumShownPost[] = [];
   rows: Row[] = [];
@@ -224,6 +225,15 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
   /** Something of the discussion waits on the device. */
   get hasWaiting(): boolean {
     return this.postHasOffline || this.hasOfflineRatings;
+  }
+
+  /** It has one element from the beginning, so that the focus stays in it when the site answers. */
+  protected get first(): AddonModForumShownPost | undefined {
+    if (!this.content.loaded) {
+      return this.listed;
+    }
+
+    return this.content.error ? undefined : this.discussion;
   }
 
   get isOnline(): boolean {
