@@ -7,6 +7,7 @@ import type { Locator, Page } from '@playwright/test';
 
 import { GALLERY } from '../../../tools/files';
 import { listen, serve, serveApplication } from '../../../tools/serve';
+import { PACKAGE_EVENT } from '../../platform/packages/protocol';
 import { expect, galleryTest as test } from '../../testing/e2e';
 import { startBrowser } from '../../testing/own-browser';
 import { signInByHand } from '../../testing/sessions';
@@ -309,18 +310,52 @@ test('what a lesson opens in a window comes over its page, and finds what it nee
 for (const role of ['link', 'button'] as const) {
   test(`what a ${role} in an inner frame of a package opens goes to the application`, async ({ app, open, site }) => {
     const ways = `<a target="_blank" href="${site.url}/link">Read</a>
-      <button onclick="for (const name of 'ab') window.open('${site.url}/button', name)">Help</button>`;
+      <button onclick="
+        for (const name of 'ab') window.open('${site.url}/button', name);
+        setTimeout(() => {
+          for (const end = Date.now() + 1200; Date.now() < end;);
+          window.open('${site.url}/button', 'c');
+        })">Help</button>`;
     site.world.addFile('gallery/game/index.html', '<iframe src="inner.html"></iframe>', 'text/html');
     site.world.addFile('gallery/game/inner.html', ways, 'text/html');
     await open('Packages');
     await app.getByRole('button', { name: 'Game' }).click();
     const opened = app.waitForEvent('popup');
-    await packageOf(app).locator('iframe').contentFrame().getByRole(role).click();
-    await expect(await opened).toHaveURL(`${site.url}/${role}`);
-    // One tap opens one page.
+    const way = packageOf(app).locator('iframe').contentFrame().getByRole(role);
+    await way.click();
+    const page = await opened;
+    // One tap opens one page, also when the package hangs on to it until there is one in the application.
+    await app.getByRole('heading', { name: 'Packages' }).click();
+    await way.focus();
+    await expect(page).toHaveURL(`${site.url}/${role}`);
     expect(app.context().pages()).toHaveLength(2);
   });
 }
+
+test('the next link of a package opens soon after the one before', async ({ app, open, site }) => {
+  site.world.addFile('gallery/game/index.html', `<a target="_blank" href="${site.url}/link">Read</a>`, 'text/html');
+  await open('Packages');
+  await app.getByRole('button', { name: 'Game' }).click();
+  const link = packageOf(app).getByRole('link');
+  const tap = async (time: number): Promise<void> => {
+    // Only in the application: a clock of the test would give the package taps.
+    await app.evaluate((now) => (performance.now = () => now), time);
+    const opened = app.waitForEvent('popup');
+    await link.click();
+    await opened;
+  };
+  await link.waitFor();
+  const isUsedUp = app.evaluate(
+    (name) =>
+      new Promise<void>((resolve) =>
+        addEventListener('message', ({ data }) => data[name]?.type === 'untapped' && resolve()),
+      ),
+    PACKAGE_EVENT,
+  );
+  await tap(1e6);
+  await isUsedUp;
+  await tap(1e6 + 1001);
+});
 
 async function storedFolder(app: Page): Promise<string> {
   return app.evaluate(async () => {

@@ -21,6 +21,7 @@ const ownOpeners = new WeakSet<typeof open>();
 const NO_PAGE = 'about:blank';
 const PATIENCE_MS = 5000;
 const LOOK_MS = 2000;
+const TAP_LOOK_MS = 100;
 /** A page may ask whether to leave it, and has no say in that. */
 const LEAVE_PATIENCE_MS = 2000;
 /** What the package has opened beside its page, the newest last. */
@@ -187,6 +188,10 @@ function nameOf(path: string): string {
  * anything else happens, and its last words can't be taken for those of the next.
  */
 async function go(page: string): Promise<void> {
+  if (!content.isConnected) {
+    // It has not begun, or never will.
+    return;
+  }
   const address = page && new URL(base + page, location.href).href;
   if (address && isSamePage(address)) {
     content.contentWindow!.location.replace(address);
@@ -317,7 +322,7 @@ function treat(view: typeof window): void {
       // Others are frames of the package.
       const opened = leadsOut(view, target) ? undefined : open.call(view, url, target, features);
 
-      return opened ?? openOutside(view, address, target);
+      return opened ?? openWhereItBelongs(view, address, target);
     };
     ownOpeners.add(view.open);
     const own = windows.find((frame) => frame.contentWindow === view);
@@ -328,11 +333,11 @@ function treat(view: typeof window): void {
   Array.from({ length: view.length }, (_, i) => treatFrame(view[i]));
 }
 
-function openOutside(view: Window, address: string, target: string): Window | null {
+function openWhereItBelongs(view: Window, address: string, target: string): Window | null {
   const { origin, pathname } = new URL(address || NO_PAGE);
   const isOwn = origin === location.origin && pathname.startsWith(base) && OWN_PAGE.test(pathname);
   if (!isOwn && address && address !== NO_PAGE) {
-    tell({ type: 'link', url: address });
+    openOutside(address);
 
     return null;
   }
@@ -346,6 +351,17 @@ function openOutside(view: Window, address: string, target: string): Window | nu
   }
 
   return openWindow(address, target);
+}
+
+function openOutside(url: string): void {
+  tell({ type: 'link', url });
+  // Only here can be seen that the package's tap is gone: the user may have tapped in the application since.
+  const look = setInterval(() => {
+    if (!navigator.userActivation?.isActive) {
+      clearInterval(look);
+      tell({ type: 'untapped' });
+    }
+  }, TAP_LOOK_MS);
 }
 
 /** The window that the package takes for the browser's. */
@@ -367,7 +383,7 @@ function followLink(event: MouseEvent): void {
   const target = link!.target || page.querySelector<HTMLBaseElement>('base[target]')?.target || '';
   if (leadsOut(page.defaultView, target) || (isOuter && link!.origin !== location.origin)) {
     event.preventDefault();
-    openOutside(page.defaultView, link!.href, target);
+    openWhereItBelongs(page.defaultView, link!.href, target);
   } else if (isOuter && !target && !link!.download) {
     event.preventDefault();
     page.location.replace(link!.href);

@@ -56,7 +56,9 @@ export type PackageEvent =
   /** A result found no place on the disk. */
   | { type: 'full' }
   | { type: 'failed'; reason: string }
-  | { type: 'link'; url: string };
+  | { type: 'link'; url: string }
+  /** After a link: the browser has forgotten the tap, or has used it up for a window. */
+  | { type: 'untapped' };
 
 /** Marks the messages of the frame. Everything else between the two windows is the package's own. */
 export const PACKAGE_EVENT = 'calvenor-package';

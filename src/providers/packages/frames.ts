@@ -67,6 +67,8 @@ const FLAGS = 'allow-scripts allow-same-origin allow-forms allow-modals allow-do
 const ALLOWED = 'autoplay; fullscreen; encrypted-media; unload';
 /** Browsers forget a tap by then. */
 const LINK_PAUSE_MS = 5000;
+/** Two quick taps on a link are meant as one. */
+const DOUBLE_TAP_MS = 1000;
 /** How long to wait for a package to carry out an order, in milliseconds. */
 const ORDER_PATIENCE_MS = 5000;
 const PATIENCE_MS = 10000;
@@ -318,6 +320,10 @@ export class CorePackageFrames {
               });
           }
           break;
+        case 'untapped':
+          // What is tapped from now on is another tap.
+          nextLink = Math.min(nextLink, performance.now() + DOUBLE_TAP_MS);
+          break;
         case 'failed':
           // A package may have damaged what is stored on its origin.
           void this.origins.distrust(origin);
@@ -554,6 +560,10 @@ function listen(
     const { source, origin, data, userActivation } = message;
     const event = data?.[PACKAGE_EVENT];
     if (event && source === frame.contentWindow && origin === expected) {
+      if (event.type === 'untapped' && userActivation?.isActive !== false) {
+        // Only the browser's word counts: a package that keeps its thread busy still has its tap.
+        return;
+      }
       // Some browsers say whether the user has tapped in the frame that speaks.
       const isTapped = 'userActivation' in message ? !!userActivation?.isActive : undefined;
       callback(event, isTapped ?? (event.type === 'link' && !mayBeTapped() ? false : undefined));
