@@ -6,14 +6,16 @@ import { DELETION, REPLACEABLE } from './reserve';
 
 test('recognises answers and deletions as the application writes them', async () => {
   const statements: string[] = [];
-  const connection = {
+  const connection: SQLiteDBConnection = {
+    open: async () => undefined,
+    close: async () => undefined,
     executeSql: async (sql) => {
       statements.push(sql);
 
       return { rows: { length: 0, item: () => undefined } };
     },
     sqlBatch: async (batch) => statements.push(...batch.map(([sql]) => sql)),
-  } as SQLiteDBConnection;
+  };
   const db = new SQLiteDB('test', { create: async () => connection }, { ready: async () => undefined });
 
   await db.insertRecord('wscache', { id: 1 });
