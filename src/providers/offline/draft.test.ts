@@ -108,7 +108,7 @@ test('a half-written text without a title counts, and so do a picture and a file
   const site = await PracticeSite.start();
   services.get(CoreFeaturesProvider).add([{ offline: { Diary: async () => DiarySync } }]);
   const describing = vi.spyOn(services.get(DiarySync), 'describe');
-  describing.mockImplementation(({ text }) => ({ name: ' ', text }));
+  describing.mockImplementation(({ text }) => ({ name: '', text }));
   const sites = services.get(CoreSitesProvider);
   const siteId = await sites.newSite(site.url, (await sites.getUserToken(site.url, 'mina', 'practice')).token);
   const store = services.get(CoreOfflineStore);

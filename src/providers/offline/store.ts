@@ -150,7 +150,7 @@ export class CoreOfflineStore {
         const isEmpty = isEmptyMarkup(description.text) && !files.length && !draft?.files.length;
 
         // What somebody has written counts before it has a title, too.
-        return description.name?.trim() ? description : { ...description, name: isEmpty ? undefined : name };
+        return description.name?.trim() || isEmpty ? description : { ...description, name };
       }
     } catch (error) {
       this.logger.warn(`"${component}" can't describe its work`, error);
