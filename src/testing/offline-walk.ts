@@ -76,8 +76,8 @@ export async function walkOffline(walk: OfflineWalk): Promise<CoreOfflineItem[]>
     }
     network.isBad = true;
     // Whoever waits for a silent site waits as many milliseconds as it would be seconds.
-    globalThis.setTimeout = ((work: () => void, time = 0) =>
-      realTimeout(work, time > PATIENCE ? time / 1000 : time)) as typeof setTimeout;
+    globalThis.setTimeout = ((work: () => void, time = 0, ...values: []) =>
+      realTimeout(work, time > PATIENCE ? time / 1000 : time, ...values)) as typeof setTimeout;
     for (let step = 0; step < Number(OFFLINE_STEPS); step++) {
       await devices[Math.floor(random() * devices.length)].step();
       network.deliverLate();

@@ -91,9 +91,8 @@ export class CoreFormStateComponent implements DoCheck {
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
 
   ngDoCheck(): void {
-    const { problem, refusals } = this.form;
-    const fields = Object.entries(problem?.fields ?? {});
-    this.unplaced = fields.filter(([path, text]) => text && !findField(this.place, path)).map(([, text]) => text);
+    const { refusals } = this.form;
+    this.unplaced = this.wrongFields.filter(([path]) => !findField(this.place, path)).map(([, text]) => text);
     if (refusals !== (this.told ??= refusals)) {
       this.told = refusals;
       // The save button may be far below the message.
@@ -115,14 +114,20 @@ export class CoreFormStateComponent implements DoCheck {
     return field ? labelOf(field) : '';
   }
 
+  private get wrongFields(): [path: string, text: string][] {
+    return Object.entries(this.form.problem?.fields ?? {}).filter(([, text]) => text);
+  }
+
   private get place(): HTMLElement {
     return this.element.closest('form') ?? this.element.parentElement!;
   }
 
   /** The first field with a message, or the message for the whole form. */
   private findReason(): HTMLElement | null {
-    const field = this.place.querySelector('.core-field-problem')?.previousElementSibling;
+    const marked = this.place.querySelector('.core-field-problem')?.previousElementSibling as HTMLElement | undefined;
+    // A field that has come just now gets its message a little later.
+    const field = marked ?? this.wrongFields.map(([path]) => findField(this.place, path)).find((found) => found);
 
-    return field ? controlOf(field as HTMLElement) : this.element.querySelector('.core-warning-card');
+    return field ? controlOf(field) : this.element.querySelector('.core-warning-card');
   }
 }

@@ -111,7 +111,7 @@ beforeAll(async () => {
 });
 afterAll(() => site.stop());
 
-const FEATURE: CoreFeature = { offline: { Board: async () => BoardSync } };
+const FEATURE: CoreFeature = { offline: { Board: async () => BoardSync, News: async () => BoardSync } };
 
 test('whatever goes wrong, what was written last stands there once, in its order', { timeout: 120000 }, async () => {
   interface Written {
@@ -421,6 +421,18 @@ describe('offline work', () => {
     });
   });
 
+  test('that is refused in several places at once is told in one dialog', async () => {
+    isOnline = false;
+    await offline.keep({ board: 1, text: 'One!' });
+    await offline.keep({ board: 2, text: 'Two!' });
+    isOnline = true;
+    const sync = services.get(BoardSync);
+    await sync.synchronise(1, true, siteId, [[sync, 2]]);
+    expect(vi.mocked(services.get(CoreDomUtilsProvider).showErrorModal).mock.calls).toEqual([
+      ['core.warningofflinedatadeleted\n\ncore.warningofflinedatadeleted'],
+    ]);
+  });
+
   describe('that gets no answer', () => {
     /** Calls that name one of these are never answered. */
     let silent: RegExp;
@@ -478,6 +490,21 @@ describe('offline work', () => {
       await sending;
       await services.get(CoreOfflineQueue).sendAll();
       expect([onSite(), await waiting()]).toEqual([['Board 1', 'Board 2', 'Board 3'], []]);
+    });
+
+    test('leaves most of the line to others, however much of a kind waits', async () => {
+      silent = /Board [1-5]/;
+      const queue = services.get(CoreOfflineQueue);
+      isOnline = false;
+      await offline.keep({ board: 4, text: 'Board 4' });
+      await offline.keep({ board: 5, text: 'Board 5' });
+      await queue.keep(siteId, { component: 'News', syncId: 6, work: { board: 6, text: 'Board 6' } });
+      isOnline = true;
+      void queue.sendAll().catch(() => undefined);
+      await pass(25);
+      expect(asked).toEqual(['Board 1', 'Board 6', 'Board 2', 'Board 3', 'Board 4']);
+      await pass(10);
+      expect(asked).toContain('Board 5');
     });
 
     test.each([

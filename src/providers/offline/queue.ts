@@ -37,6 +37,8 @@ export type * from './item';
 
 /** How long a user has to wait for the site's answer, in milliseconds. The work is stored by then. */
 export const PATIENCE = 2000;
+/** How many groups are sent at once in the background. Browsers make six calls to a site at once, and the user needs some. */
+const MOST_GROUPS = 4;
 const FIRST: OfflinePlace = { turn: 0, id: 0 };
 
 /**
@@ -388,18 +390,37 @@ export class CoreOfflineQueue {
   /** Sends the work for one site piece by piece, so that it doesn't slow down the user's own requests. */
   private async sendSite(siteId: string): Promise<void> {
     const groups: Promise<void>[] = [];
+    const stuck = new Set<string>();
     let failure: unknown;
-    for (const { component, syncid } of await (await this.store.rowsOf(siteId)).getWaiting()) {
-      const group = this.sendGroup(siteId, component, syncid);
+    const waiting = await (await this.store.rowsOf(siteId)).getWaiting();
+    while (waiting.length) {
+      // More of the same kind may get no answer either, so it comes last.
+      const next = waiting.findIndex(({ component }) => !stuck.has(component));
+      const [{ component, syncid }] = waiting.splice(Math.max(next, 0), 1);
+      const { group } = await this.beginGroup(siteId, component, syncid);
       groups.push(group);
       group.catch((error) => (failure ??= canSendLater(error) ? error : undefined));
-      await this.waitFor(group, siteId, runKey(siteId, component, syncid));
+      const key = runKey(siteId, component, syncid);
+      await this.waitFor(group, siteId, key);
       if (failure) {
         // The site won't answer the next call either.
         throw failure;
       }
+      if (this.turns.get(key)?.isOver) {
+        stuck.add(component);
+      }
     }
     await Promise.all(groups);
+  }
+
+  /** Begins to send a group in the background once few others are being sent. */
+  private async beginGroup(siteId: string, component: string, syncid: string): Promise<{ group: Promise<void> }> {
+    const getOthers = () => [...this.running].flatMap(([key, group]) => (key.startsWith(siteId) ? [group] : []));
+    while (getOthers().length >= MOST_GROUPS) {
+      await Promise.race(getOthers()).catch(() => undefined);
+    }
+
+    return { group: this.sendGroup(siteId, component, syncid) };
   }
 
   /** Waits until a group has ended, or gets no answer although the site answers something else. */
@@ -476,7 +497,8 @@ export class CoreOfflineQueue {
         if (result === 'blocked') {
           // More of the same kind may be blocked, and each piece may take long to fail.
           turn.end();
-          const sendAgain = () => this.sendUnattended(() => this.sendGroup(siteId, component, syncid));
+          const sendAgain = () =>
+            this.sendUnattended(async () => (await this.beginGroup(siteId, component, syncid)).group);
           this.retries.plan(pause, sendAgain, true);
         } else {
           turn.goOn();

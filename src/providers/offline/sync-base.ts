@@ -110,9 +110,19 @@ export abstract class CoreSyncBaseProvider<Work extends object, Id extends numbe
    * Sends an item's offline work, and tells the user what the site has refused.
    *
    * @param isWanted The user has asked for it, and is also told what still waits, and why.
+   * @param others What is sent at the same time, such as the ratings of an activity. One dialog tells of everything.
    */
-  async synchronise(id: Id, isWanted: boolean, siteId = this.sites.getCurrentSiteId()): Promise<void> {
-    await this.tellResult(this.sync(id, siteId), id, isWanted, siteId);
+  async synchronise(
+    id: Id,
+    isWanted: boolean,
+    siteId = this.sites.getCurrentSiteId(),
+    others: [sync: CoreSyncBaseProvider<any, any>, id: number | string][] = [],
+  ): Promise<void> {
+    const texts = await Promise.all([
+      this.describeResult(this.sync(id, siteId), id, isWanted, siteId),
+      ...others.map(([sync, other]) => sync.describeResult(sync.sync(other, siteId), other, isWanted, siteId)),
+    ]);
+    this.domUtils.showErrorModal(texts.flat().join('\n\n'));
   }
 
   /** @param id Nothing for all items. */
@@ -122,15 +132,26 @@ export abstract class CoreSyncBaseProvider<Work extends object, Id extends numbe
     isWanted: boolean,
     siteId: string,
   ): Promise<void> {
+    this.domUtils.showErrorModal((await this.describeResult(sending, id, isWanted, siteId)).join('\n\n'));
+  }
+
+  private async describeResult(
+    sending: Promise<CoreSyncResult>,
+    id: Id | undefined,
+    isWanted: boolean,
+    siteId: string,
+  ): Promise<string[]> {
     try {
       const { warnings } = await sending;
       const waiting = isWanted ? await this.offline.getItems(id, siteId) : [];
-      const problems = await this.queue.describeProblems(waiting);
-      this.domUtils.showErrorModal([...warnings, ...problems].join('\n\n'));
+
+      return [...warnings, ...(await this.queue.describeProblems(waiting))];
     } catch (error) {
       if (isWanted) {
         this.domUtils.showErrorModalDefault(error, 'core.errorsync', true);
       }
+
+      return [];
     }
   }
 

@@ -8,8 +8,8 @@ export type AddonCalendarPendingEvent = AddonCalendarServerEvent & {
   offline?: boolean;
   refused?: boolean;
   deleted?: boolean;
-  /** Without what the user has done. Nothing when the event is new or unchanged. */
-  onSite?: AddonCalendarServerEvent;
+  /** Without what the user has done, where that has changed it. Null when the site isn't known to have the event. */
+  onSite?: AddonCalendarServerEvent | null;
 };
 /** Something that the user has done, whether the site has refused it, and what it has made of it. */
 export type AddonCalendarPendingWork = Pick<
@@ -59,7 +59,8 @@ function applyOne(
 
   const { data } = work;
   // The user may have moved it alone before: the site moves the others by what is left.
-  const before: AddonCalendarPendingEvent | undefined = events.find(({ id }) => id === eventid) ?? original;
+  const known = events.find(({ id }) => id === eventid);
+  const before = known ?? original;
   const others = events
     .filter(({ id }) => id !== eventid)
     .map((event) =>
@@ -77,7 +78,7 @@ function applyOne(
     ...withForm({ ...original, id: eventid }, data),
     offline: true,
     refused,
-    onSite: before && eventid > 0 ? siteVersionOf(before) : undefined,
+    onSite: known ? siteVersionOf(known) : null,
   };
   // A series that is new has one id until the site gives each of its events their own.
   const count = eventid < 0 && data.repeat ? Math.min(data.repeats!, MAX_WEEKS) : 1;
@@ -88,6 +89,6 @@ function applyOne(
   ];
 }
 
-function siteVersionOf(event: AddonCalendarPendingEvent): AddonCalendarServerEvent {
-  return event.onSite ?? event;
+export function siteVersionOf(event: AddonCalendarPendingEvent): AddonCalendarServerEvent | null {
+  return event.onSite === undefined ? event : event.onSite;
 }

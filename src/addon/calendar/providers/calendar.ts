@@ -20,7 +20,7 @@ import {
   withForm,
 } from '../classes/events';
 import { toFormData } from '../classes/form';
-import { type AddonCalendarPendingEvent, applyPending } from '../classes/pending';
+import { applyPending } from '../classes/pending';
 import { COMPONENT, DEFAULT_NOTIFICATION_TIME } from '../constants';
 import type { AddonCalendarAccess, AddonCalendarServerEvent, AddonCalendarSubmitEventData } from '../server';
 import {
@@ -97,12 +97,9 @@ export class AddonCalendarProvider {
       CoreOfflineQueue.CHANGED,
       ({ component, siteId }) =>
         component === COMPONENT &&
-        this.rememberInOrder(async () => {
-          const events = await this.reminders.getSiteEvents(siteId);
-          const items = await this.offline.getItems(undefined, siteId);
-          // Other events may be missing, but no new one.
-          await this.reminders.learn(applyPending(events, items), siteId, [0, 0]);
-        }),
+        this.rememberInOrder(async () =>
+          this.reminders.learn([], siteId, undefined, await this.offline.getItems(undefined, siteId)),
+        ),
     );
   }
 
@@ -162,7 +159,7 @@ export class AddonCalendarProvider {
   ): Promise<AddonCalendarEvents> {
     const site = await this.sites.getSite(siteId);
     const events = applyPending(known, items);
-    this.remember(events, siteId, failed ? undefined : [from, to]);
+    this.remember(known, siteId, failed ? undefined : [from, to], items);
 
     const waiting = new Set(events.filter(({ offline, deleted }) => offline || deleted).map(({ id }) => id));
     const shown = events
@@ -202,7 +199,7 @@ export class AddonCalendarProvider {
     const current = applyPending([event], items).find(({ id }) => id === event.id);
     if (current) {
       // Nobody may have opened its month.
-      this.remember([current], siteId);
+      this.remember([event], siteId, undefined, items);
     }
 
     // The page of one that has just gone closes.
@@ -427,8 +424,13 @@ export class AddonCalendarProvider {
   }
 
   /** Nobody waits until the device knows all reminders. */
-  private remember(events: AddonCalendarPendingEvent[], siteId: string, span?: [from: number, to: number]): void {
-    this.rememberInOrder(() => this.reminders.learn(events, siteId, span));
+  private remember(
+    events: AddonCalendarServerEvent[],
+    siteId: string,
+    span?: [from: number, to: number],
+    items: CoreOfflineItem<AddonCalendarWork>[] = [],
+  ): void {
+    this.rememberInOrder(() => this.reminders.learn(events, siteId, span, items.length ? items : undefined));
   }
 
   /** One after the other, so that the newest counts. */

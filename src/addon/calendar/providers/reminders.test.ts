@@ -151,6 +151,42 @@ test('reminders follow at once what the user does without a connection and takes
   expect(await calendar.getEvent(id, siteId, { lastKnown: true })).toMatchObject({ timestart: now + 5 * HOUR });
 });
 
+test('what is taken back leaves the reminders of what others have made of the events meanwhile', async () => {
+  const siteId = await signIn('omar');
+  services.get(CoreFeaturesProvider).add([{ offline: AddonCalendarModule.offline }]);
+  const calendar = services.get(AddonCalendarProvider);
+  const isOnline = vi.spyOn(services.get(CoreAppProvider), 'isOnline');
+  const read = (days: number) =>
+    calendar.getEvents(now + days * 24 * HOUR, now + (days + 1) * 24 * HOUR, siteId, { getFromCache: false });
+  const shows = (expected: string[]) =>
+    vi.waitFor(() => expect(shown().filter((text) => /^(Moved|Gone|Mine)/.test(text))).toEqual(expected));
+  const [moved, ...gone] = ['Moved', 'Gone 1', 'Gone 2'].map((name, index) =>
+    addEvent(site.world, 'omar', { name, timestart: now + (5 + index) * HOUR }),
+  );
+  await read(0);
+  await shows(['Moved 4', 'Gone 1 5', 'Gone 2 6']);
+
+  isOnline.mockReturnValue(false);
+  for (const { id } of [moved, gone[0]]) {
+    const { data } = (await calendar.getWork(id, siteId, { lastKnown: true })).work;
+    await calendar.submitEvent(id, { ...data, name: 'Mine' }, siteId);
+  }
+  await calendar.deleteEvent(gone[1].id, false, siteId);
+  await shows(['Mine 4', 'Mine 5']);
+
+  moved.timestart += 4 * HOUR;
+  gone.forEach((event) => calendarOf(site.world).splice(calendarOf(site.world).indexOf(event), 1));
+  isOnline.mockReturnValue(true);
+  await read(0);
+  // A month without the event says nothing about it.
+  await read(100);
+  isOnline.mockReturnValue(false);
+  for (const item of await services.get(CoreOfflineStore).getAll(siteId)) {
+    await services.get(CoreOfflineQueue).remove(item);
+  }
+  await shows(['Moved 8']);
+});
+
 test('of a thousand events in two accounts the device has the next sixty', async () => {
   const siteIds = [await signIn('mina'), await signIn('omar')];
   for (const [index, siteId] of siteIds.entries()) {

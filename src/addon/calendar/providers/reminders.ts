@@ -8,7 +8,12 @@ import { CoreSitesProvider, type CoreSiteTableSchema } from '@providers/sites';
 import { CoreTimeUtilsProvider } from '@providers/utils/time';
 import { toPlainText } from '@providers/utils/html';
 
-import type { AddonCalendarPendingEvent } from '../classes/pending';
+import {
+  type AddonCalendarPendingEvent,
+  type AddonCalendarPendingWork,
+  applyPending,
+  siteVersionOf,
+} from '../classes/pending';
 import { COMPONENT, DEFAULT_NOTIFICATION_TIME } from '../constants';
 import type { AddonCalendarServerEvent } from '../server';
 
@@ -19,7 +24,7 @@ const EVENTS_TABLE: CoreSiteTableSchema = {
     { name: 'timestart', type: 'INTEGER', notNull: true },
     // In minutes. Only events of earlier versions have it.
     { name: 'notificationtime', type: 'INTEGER' },
-    // It was deleted, so nobody is reminded of it. It may come back.
+    // It was deleted, so nobody is reminded of it. It may come back. 2 when only the user has deleted it.
     { name: 'gone', type: 'INTEGER', notNull: true, default: 0 },
     // The event as it was seen last, with what the user has done.
     { name: 'data', type: 'TEXT', notNull: true, default: "''" },
@@ -82,35 +87,45 @@ export class AddonCalendarReminders {
    * Takes in what is known of events. New ones get the usual reminder, once: also those that are over, because they may be
    * put off.
    *
+   * @param events As the site has them.
    * @param span The times between which there are no other events.
+   * @param items What the user has done. It may concern any event, so all that are known follow it.
    */
-  async learn(events: AddonCalendarPendingEvent[], siteId: string, span?: [from: number, to: number]): Promise<void> {
-    const site = await this.sites.getSite(siteId);
-    const db = site.getDb();
+  async learn(
+    events: AddonCalendarServerEvent[],
+    siteId: string,
+    span?: [from: number, to: number],
+    items?: AddonCalendarPendingWork[],
+  ): Promise<void> {
+    const db = await this.sites.getSiteDb(siteId);
     const times = [...events.map(({ timestart }) => timestart), ...(span ?? [])];
+    const isInSpan = ({ timestart }: { timestart: number }): boolean =>
+      !!span && timestart >= span[0] && timestart < span[1];
     // An event that has come from another time counts as changed.
-    const stored = await db.getRecordsSelect<StoredEvent>(EVENTS_TABLE.name, 'id < 0 OR timestart BETWEEN ? AND ?', [
-      Math.min(...times),
-      Math.max(...times),
-    ]);
+    const stored = items
+      ? await this.getEvents(siteId)
+      : await db.getRecordsSelect<StoredEvent>(EVENTS_TABLE.name, 'id < 0 OR timestart BETWEEN ? AND ?', [
+          Math.min(...times),
+          Math.max(...times),
+        ]);
     const known = new Map(stored.map((event) => [event.id, event]));
+    const current = items ? applyPending(addOthers(events, stored, isInSpan), items) : events;
     // A new series has one id for all its events until the site gives each its own: the first one counts.
-    const first = new Map([...events].reverse().map((event) => [event.id, event]));
+    const first = new Map([...current].reverse().map((event: AddonCalendarPendingEvent) => [event.id, event]));
     const rows = [...first.values()].map((event) => ({
       id: event.id,
       timestart: event.timestart,
-      gone: Number(!!event.deleted),
+      gone: event.deleted ? 2 : 0,
       data: JSON.stringify(event),
     }));
     const changed = rows.filter(({ id, gone, data }) => known.get(id)?.data !== data || known.get(id)?.gone !== gone);
     const ids = new Set(rows.map(({ id }) => id));
     const missing = [...known.values()].filter(
-      ({ id, timestart, gone: isGone }) =>
-        span &&
-        !isGone &&
-        !ids.has(id) &&
+      (event) =>
+        event.gone !== 1 &&
+        !ids.has(event.id) &&
         // A first id that is no longer among them has been replaced.
-        (id < 0 || (timestart >= span[0] && timestart < span[1])),
+        (items ? event.id < 0 || !!event.data : !!span && (event.id < 0 || isInSpan(event))),
     );
 
     if (changed.length || missing.length) {
@@ -162,15 +177,6 @@ export class AddonCalendarReminders {
 
   async getEvents(siteId: string): Promise<StoredEvent[]> {
     return (await this.sites.getSiteDb(siteId)).getAllRecords(EVENTS_TABLE.name);
-  }
-
-  /** The events that the site has, as it had them last, among them those that only the user has deleted. */
-  async getSiteEvents(siteId: string): Promise<AddonCalendarServerEvent[]> {
-    return (await this.getEvents(siteId))
-      .filter(({ id, data }) => id > 0 && data)
-      .map(({ gone, data }) => ({ gone, event: JSON.parse(data) as AddonCalendarPendingEvent }))
-      .filter(({ gone, event }) => !gone || event.deleted)
-      .map(({ event }) => event.onSite ?? event);
   }
 
   /** As the site had it last. */
@@ -307,6 +313,21 @@ export class AddonCalendarReminders {
   private async note(id: number, scheduled: string, siteId: string): Promise<void> {
     await (await this.sites.getSiteDb(siteId)).updateRecords(REMINDERS_TABLE.name, { scheduled }, { id });
   }
+}
+
+/** Adds the events that the site had when they were seen last, unless it has said since that they are gone. */
+function addOthers(
+  events: AddonCalendarServerEvent[],
+  stored: StoredEvent[],
+  isGone: (event: AddonCalendarServerEvent) => boolean,
+): AddonCalendarServerEvent[] {
+  const ids = new Set(events.map(({ id }) => id));
+  const others = stored
+    .filter(({ id, gone, data }) => id > 0 && gone !== 1 && data && !ids.has(id))
+    .map(({ data }) => siteVersionOf(JSON.parse(data)))
+    .filter((event) => event !== null);
+
+  return [...others.filter((event) => !isGone(event)), ...events];
 }
 
 /** The next ones, of which each account has its share, however many another one has. */

@@ -85,7 +85,8 @@ export abstract class CoreCourseActivityIndexBaseComponent<Instance extends { na
 
   /** @param isWanted The user has asked for it. */
   protected async synchronise(isWanted: boolean): Promise<void> {
-    await Promise.all(this.getWorkSources().map(([sync, id]) => sync.synchronise(id, isWanted, this.siteId)));
+    const [first, ...others] = this.getWorkSources();
+    await first?.[0].synchronise(first[1], isWanted, this.siteId, others);
   }
 
   protected override async refresh(sync: boolean): Promise<void> {

@@ -92,7 +92,7 @@ test('leaving what was written is asked about, leaving what was not changed isnâ
   await expect(editor(app)).toHaveText('Something else');
 });
 
-test('what is half-written is there after a kill, and can be given up', async ({ app, openCourse }) => {
+test('what is half-written is there after a kill, and can be given up', async ({ app, openCourse, openFromMenu }) => {
   await openCourse(COURSE);
   await open(app, 'Reading diary');
   await app.getByRole('button', { name: 'Edit submission' }).click();
@@ -100,9 +100,11 @@ test('what is half-written is there after a kill, and can be given up', async ({
   await choose(app, 'half.txt');
   await expectKept(app);
   await app.reload();
-  await tapCourse(app, COURSE);
-  await open(app, 'Reading diary');
-  await app.getByRole('button', { name: 'Edit submission' }).click();
+  await openFromMenu('Not sent yet');
+  const unsent = app.locator('page-core-mainmenu-unsent');
+  // No numbers that only the form knows.
+  await expect(unsent.locator('core-format-text')).toHaveText(/^Half a thought\D*$/);
+  await unsent.getByRole('button', { name: 'Continue' }).click();
   await expect(editor(app)).toHaveText('Half a thought');
   await expect(form(app).getByText('half.txt')).toBeVisible();
   await form(app).getByRole('button', { name: 'Discard' }).click();

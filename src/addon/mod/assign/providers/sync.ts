@@ -7,6 +7,7 @@ import { CoreTextUtilsProvider } from '@providers/utils/text';
 import { writeGrade } from '../classes/grade-numbers';
 import type { AddonModAssignPluginData, AddonModAssignSubmissionStatusRecord } from '../server';
 import { COMMENTS_FIELD } from '../feedback/comments/fields';
+import { LIST_FIELD } from '../submission/file/handler';
 import { EDITOR_FIELD, TEXT_FIELD, fromFields, toFields } from '../submission/online-text/fields';
 import { AddonModAssignProvider } from './assign';
 import {
@@ -16,7 +17,7 @@ import {
   AddonModAssignOfflineProvider,
 } from './offline';
 
-const OWN_FIELDS = new Set([COMMENTS_FIELD, EDITOR_FIELD, TEXT_FIELD, 'submissionstatement']);
+const OWN_FIELDS = new Set([COMMENTS_FIELD, EDITOR_FIELD, LIST_FIELD, TEXT_FIELD, 'submissionstatement']);
 
 /** Sends what was done in assignments. */
 @Injectable({ providedIn: 'root' })

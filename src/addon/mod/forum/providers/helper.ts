@@ -54,10 +54,7 @@ export class AddonModForumHelperProvider {
 
   /** Sends what waits in a forum, ratings included. */
   async synchronise(forumId: number, cmId: number, siteId: string): Promise<void> {
-    await Promise.all([
-      this.sync.synchronise(forumId, true, siteId),
-      this.ratingSync.synchronise(this.ratingSync.idOfModule(cmId), true, siteId),
-    ]);
+    await this.sync.synchronise(forumId, true, siteId, [[this.ratingSync, this.ratingSync.idOfModule(cmId)]]);
   }
 
   /** What a post still lacks, for its form. */
