@@ -39,7 +39,6 @@ test('what a course and an account take up is shown and deleted, and then nothin
   await course.getByRole('button', { name: 'What is a cell?' }).click();
   await expect(app.getByText('You need a connection to the internet for this.')).toBeVisible();
   await app.goBack();
-  await context.setOffline(false);
 
   await app.getByRole('tab', { name: 'More' }).click();
   await app.getByText('App settings').click();
@@ -49,7 +48,9 @@ test('what a course and an account take up is shown and deleted, and then nothin
   await expectAccessible(app, 'the space usage');
   await usage.getByRole('button', { name: 'Delete the files?' }).click();
   await question.getByRole('button', { name: 'Delete' }).click();
+  // With a connection the application may read something again before it counts.
   await expect(usage.getByText('Entries: 0')).toHaveCount(2);
+  await context.setOffline(false);
   await app.goBack();
 
   await app.getByText('Synchronisation').click();
