@@ -17,6 +17,8 @@ for (const viewport of [
     for (const name of Object.keys(GALLERY_PAGES)) {
       await app.getByRole('button', { name, exact: true }).click();
       await expect(app.getByRole('heading', { name, exact: true })).toBeVisible();
+      // Until its page has loaded, a bar has no open tab, and no label that the keyboard reaches.
+      await expect(app.locator('core-tabs [role="tablist"]:not(:has([aria-selected="true"]))')).toHaveCount(0);
       await expectAccessible(app, name);
       await app.goBack();
     }

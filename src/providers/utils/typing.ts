@@ -26,11 +26,13 @@ export async function untilNobodyTypes(asking?: HTMLIFrameElement): Promise<void
  * key has been pressed there for two seconds.
  */
 export async function untilKeysRest(): Promise<void> {
-  let lastKey = performance.now();
-  const noteKey = (): void => void (lastKey = performance.now());
+  // Not by the clock: while the page was busy, the keys have been waiting too, and come only after the next pause.
+  let pauses = 0;
+  const noteKey = (): void => void (pauses = 0);
   globalThis.document?.addEventListener('keydown', noteKey, true);
-  while (isTyping() && performance.now() - lastKey < REST_MS) {
+  while (isTyping() && pauses * PAUSE_MS < REST_MS) {
     await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
+    pauses++;
   }
   globalThis.document?.removeEventListener('keydown', noteKey, true);
 }

@@ -3,22 +3,35 @@ import { PracticeSite } from '@site/server';
 import { expect, test } from '../../../testing/e2e';
 import { readFiles } from '../../../testing/sessions';
 
+const SEARCH = 'core_courses_search_courses';
+
 test('a session that has ended is renewed over what is open, and every word stays', async ({ app, site, signIn }) => {
+  await app.clock.install();
   await signIn();
   await app.getByRole('button', { name: 'Search' }).click();
   const field = app.getByRole('searchbox');
-  const answer = site.hold('core_courses_search_courses');
+  const answer = site.hold(SEARCH);
   await field.fill('bio');
   await field.press('Enter');
-  await expect.poll(() => site.calls).toContain('core_courses_search_courses');
+  await expect.poll(() => site.calls).toContain(SEARCH);
 
-  // The user hears of it only after the last letter.
-  site.tokens.clear();
+  // The user hears of it only after the last letter, whichever call finds it out.
+  await app.clock.pauseAt(Date.now() + 10000);
   await field.press('End');
   await field.press('l');
+  site.tokens.clear();
+  const refused = app.waitForResponse((response) => response.request().postDataJSON()?.function === SEARCH);
   answer();
-  await field.pressSequentially('ogy', { delay: 300 });
+  await refused;
+  // The user doesn't rest, but a busy page hears of each letter late.
+  for (const letter of 'ogy') {
+    await app.clock.fastForward(2500);
+    await field.press(letter);
+  }
+  await app.clock.runFor(1000);
+  await expect(app.getByText('Your session has ended')).toHaveCount(0);
   await expect(field).toHaveValue('biology');
+  await app.clock.resume();
   await expect(app.getByText('Your session has ended')).toBeVisible();
   await expect(app.getByRole('alertdialog')).toHaveCount(0);
 
