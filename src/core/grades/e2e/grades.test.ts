@@ -35,7 +35,10 @@ test('every grade is reached by keyboard, stands under its heading and is there 
   await app.evaluate(() => (document.documentElement.dir = 'ltr'));
 
   await app.goBack();
-  await app.getByRole('button', { name: /^Statistics/ }).press('Enter');
+  const statistics = app.getByRole('button', { name: /^Statistics/ });
+  // Until its page is back, a button takes no key.
+  await expect(statistics).toBeVisible();
+  await statistics.press('Enter');
   await expect(app.getByRole('button', { name: 'Lab report' })).toBeVisible();
   await expectAccessible(app, 'Grades of a course');
   await app.getByRole('button', { name: 'Lab report' }).press('Enter');

@@ -75,6 +75,8 @@ export class AddonCalendarEventListComponent implements DoCheck {
     }
   }
 
+  protected readonly idOf = ({ event, day }: Row): number | string => event?.id ?? `day ${day}`;
+
   private filterEvents(): void {
     const { events = [], categories, timeFormat } = this.period ?? {};
     let previous = 0;

@@ -60,6 +60,8 @@ export class CoreGradesCoursesPage implements OnInit {
     void this.grades.load();
   }
 
+  protected readonly idOf = ({ courseid }: CoreGradesCourseRecord): number => courseid;
+
   gotoCourseGrades(courseId: number): void {
     this.courseId = courseId;
     void this.splitView.push('CoreGradesCoursePage', { courseId });

@@ -64,6 +64,8 @@ export class CoreRatingRatingsPage implements OnInit {
     void this.ratings.load();
   }
 
+  protected readonly idOf = ({ userid }: CoreRatingRecord): number => userid;
+
   /** The profile opens where the item stands. */
   async openProfile({ userid }: CoreRatingRecord): Promise<void> {
     await this.modal.dismiss();

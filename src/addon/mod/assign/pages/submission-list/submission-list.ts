@@ -123,6 +123,8 @@ export class AddonModAssignSubmissionListPage implements OnInit, OnDestroy {
     this.content.siteId,
   );
 
+  protected readonly idOf = ({ submitid }: AddonModAssignSubmissionListEntryRecord): number => submitid;
+
   get groupInfo(): CoreGroupInfoRecord | undefined {
     return this.content.value?.groupInfo;
   }
