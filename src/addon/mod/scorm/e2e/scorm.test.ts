@@ -192,10 +192,11 @@ test('a curious package reaches nothing, and reports for nobody else', async ({ 
 });
 
 test('whoever waits for a silent site hears of it, and can stop', async ({ app, openCourse, site }) => {
+  // Before anything runs: frames that the application has asked for would otherwise mix with those of this clock.
+  await app.clock.install();
   await openCourse(COURSE);
   await app.getByText('Microscope course').click();
   site.faults.set('file', { kind: 'stall' });
-  await app.clock.install();
   await tap(app, 'Enter');
   await expect(app.getByText('Downloading the package')).toBeVisible();
   await expect(async () => {
