@@ -123,8 +123,6 @@ export class AddonModAssignSubmissionListPage implements OnInit, OnDestroy {
     this.content.siteId,
   );
 
-  protected readonly idOf = ({ submitid }: AddonModAssignSubmissionListEntryRecord): number => submitid;
-
   get groupInfo(): CoreGroupInfoRecord | undefined {
     return this.content.value?.groupInfo;
   }
