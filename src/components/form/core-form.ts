@@ -119,6 +119,7 @@ export class CoreForm<Work extends object, Answer = any> {
   private record?: CoreFormRecord<Work>;
   private lists: Record<string, CoreAttachment[]> = {};
   private beginning?: Promise<void>;
+  private preparing?: Promise<unknown>;
   /** The whole content of the form when `noticeChanges` last looked at it. */
   private noticedContent = '';
   /** `noticedContent` is stored on the device, or needn't be. */
@@ -205,6 +206,13 @@ export class CoreForm<Work extends object, Answer = any> {
   /** Resolves when nothing is being saved any more. */
   whenSaved(): Promise<void> {
     return new Promise((resolve) => (this.isSaving ? this.waitForSaving.push(resolve) : resolve()));
+  }
+
+  /** For what a page has to read from the device before it calls `save`. It must do that as soon as this resolves. */
+  prepareToSave<T>(reading: Promise<T>): Promise<T> {
+    this.preparing = reading;
+
+    return reading;
   }
 
   /** The work is saved on the device, and the site doesn't have it yet. */
@@ -441,6 +449,8 @@ export class CoreForm<Work extends object, Answer = any> {
   async mayLeave(): Promise<boolean> {
     // The stored draft may still be on its way, and the user may have typed already.
     await this.beginning?.catch(() => undefined);
+    // Whoever has just saved isn't asked whether the work may be lost.
+    await this.preparing?.catch(() => undefined);
     // A form in a hidden tab doesn't ask, because the user can't see what the question is about. It keeps its draft.
     const isSeen = this.visibility?.isShown !== false || !this.isDraftStored;
     if (this.options.asksBeforeLeaving && this.isChanged && !this.isSaving && isSeen) {

@@ -75,8 +75,14 @@ test('a teacher grades one learner after another by keyboard, and the list follo
   const release = site.hold('mod_assign_save_grade');
   await expect(field(app)).toBeFocused();
   await app.keyboard.type('16');
-  await app.keyboard.press('Enter');
-  await row(app, 'Mina').click();
+  const next = await row(app, 'Mina').elementHandle();
+  // At once, as on a device that is slow to store it.
+  await review(app)
+    .getByRole('button', { name: 'Save' })
+    .evaluate((save: HTMLElement, other) => {
+      save.click();
+      (other as HTMLElement).click();
+    }, next);
   await expect(field(app)).toHaveValue('13');
   await expect(field(app)).toBeFocused();
   release();

@@ -194,7 +194,7 @@ export class AddonModAssignGrading implements OnDestroy {
     }
     const work = { ...this.describeWork(), values: this.getValues(), ...version };
     this.sent = { entries: entriesOf(this.grade, this.gradeInfo), drafts: this.openedFeedback };
-    const value = await this.offline.describeGrade(work, siteId);
+    const value = await form.prepareToSave(this.offline.describeGrade(work, siteId));
     // Both in one moment: `follow` would take the difference for a change.
     this.typed = undefined;
     form.value = value;
