@@ -188,4 +188,13 @@ async function replaceFiles(files: Record<string, string>): Promise<void> {
     await stream.close();
   }
   localStorage.clear();
+  // The application would take over the accounts of its previous generation. Those stored here need their key again.
+  const databases = await indexedDB.databases();
+  for (const { name } of databases.filter((candidate) => candidate.name !== 'calvenor-keys')) {
+    await new Promise((resolve, reject) => {
+      const deletion = indexedDB.deleteDatabase(name!);
+      deletion.onsuccess = resolve;
+      deletion.onerror = () => reject(deletion.error!);
+    });
+  }
 }

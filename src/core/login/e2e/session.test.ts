@@ -52,9 +52,13 @@ test('a session that has ended is renewed over what is open, and every word stay
 
 test('what the site refused shows by itself after the new login', async ({ app, site, signIn }) => {
   await signIn();
+  const course = app.getByRole('article').getByRole('button', { name: 'Cell biology', exact: true }).first();
+  // The first screen needs the same answer.
+  await expect(course).toBeVisible();
+  site.calls.length = 0;
   // What the application asks by itself would hear of it before the user has tapped anything.
   const release = site.hold('core_course_get_contents');
-  await app.getByRole('article').getByRole('button', { name: 'Cell biology', exact: true }).first().click();
+  await course.click();
   await expect.poll(() => site.calls).toContain('core_course_get_contents');
   site.tokens.clear();
   release();
