@@ -140,6 +140,41 @@ test('a lesson that went on in another tab comes back where it is by now', async
   expect(own.at(-1)!.retake.steps).toHaveLength(3);
 });
 
+test('whoever goes on just as the site says that the attempt is over begins no new one', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  await openCourse(COURSE);
+  await app.getByText('Reading a tide table').click();
+  await app.getByRole('button', { name: 'Start', exact: true }).click();
+  await press(app, /to the questions/);
+  await player(app).getByRole('radio', { name: /09:30/ }).check();
+  await press(app, 'Submit');
+  await expect(player(app).getByText('Your answer', { exact: true })).toBeVisible();
+  await expect.poll(() => site.calls).toContain('mod_lesson_take');
+
+  const release = site.hold('mod_lesson_get_lesson');
+  await app.goBack();
+  await expect(app.getByRole('button', { name: 'Yes', exact: true })).toBeVisible();
+  const { retakes } = lessonNamed(site, 'Reading a tide table');
+  const count = retakes.length;
+  retakes.at(-1)!.retake.finish({ time: site.world.time });
+  await app.locator('addon-mod-lesson-index').evaluate((index) => {
+    const observer = new MutationObserver(() => {
+      const start = [...index.querySelectorAll('button')].find(({ textContent }) => textContent.trim() === 'Start');
+      if (start) {
+        observer.disconnect();
+        start.click();
+      }
+    });
+    observer.observe(index, { childList: true, subtree: true });
+  });
+  release();
+  await expect(app.getByText('This attempt is over already.')).toBeVisible();
+  expect(retakes).toHaveLength(count);
+});
+
 test('a lesson that only the site can judge waits for it, and goes on in the version in which it began', async ({
   app,
   site,

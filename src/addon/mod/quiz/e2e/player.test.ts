@@ -287,6 +287,38 @@ test('whoever wants to go on with an attempt that is over by now begins no new o
   expect(attemptsAt(site.world)).toHaveLength(1);
 });
 
+test('whoever goes on just as the site says that the attempt is over begins no new one', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  await openCourse(COURSE);
+  await begin(app, 'For the train');
+  await expect(question(app, 1)).toBeVisible();
+  await app.goBack();
+  const goOn = app.getByRole('button', { name: 'Continue your attempt' });
+  await expect(goOn).toBeVisible();
+  const button = await goOn.elementHandle();
+  await app.locator('addon-mod-quiz-index ion-item').click();
+  await expect(app.locator('page-addon-mod-quiz-attempt').getByText('In progress')).toBeVisible();
+
+  finish(attemptsAt(site.world)[0], site.world.time);
+  await button!.evaluate((element) => {
+    const observer = new MutationObserver(() => {
+      observer.disconnect();
+      (element as HTMLElement).click();
+    });
+    observer.observe(element, { characterData: true, subtree: true });
+  });
+  await app.goBack();
+  await expect(app.getByText('This attempt is over already.')).toBeVisible();
+  expect(attemptsAt(site.world)).toHaveLength(1);
+
+  await app.getByRole('button', { name: 'OK' }).click();
+  await app.getByRole('button', { name: 'Start another attempt' }).click();
+  await expect(question(app, 1)).toBeVisible();
+});
+
 test('leaving without a connection asks, and the answers follow later', async ({ app, context, site, openCourse }) => {
   await openCourse(COURSE);
   await begin(app, 'Every kind of question');

@@ -4,6 +4,7 @@ import { Component, inject } from '@angular/core';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreOfflineItemComponent } from '@components/offline-item/offline-item';
 import { CoreCourseActivityIndexBaseComponent } from '@core/course/classes/activity-index';
+import { CoreCourseLateTap } from '@core/course/classes/late-tap';
 import { CoreCourseComponentsModule } from '.@core/course/components/components.module';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
@@ -45,6 +46,7 @@ export class AddonModLessonIndexComponent extends CoreCourseActivityIndexBaseCom
   /** The password is being checked. */
   showSpinner = false;
   passwordProblem = '';
+  readonly lateTap = new CoreCourseLateTap();
 
   protected override readonly sync = inject(AddonModLessonSyncProvider);
   private readonly helper = inject(AddonModLessonHelperProvider);
@@ -70,6 +72,7 @@ export class AddonModLessonIndexComponent extends CoreCourseActivityIndexBaseCom
       const { lesson } = shown.access;
       this.description = lesson.intro || this.description;
       this.dataRetrieved.emit(lesson);
+      this.lateTap.update(!!shown.finishedOffline || (shown.leftDuringTimed && !!shown.open));
       void this.offline.finishLate(lesson, shown, this.siteId);
     },
     // When it opens and closes, and when the time of an attempt is up.
@@ -88,7 +91,7 @@ export class AddonModLessonIndexComponent extends CoreCourseActivityIndexBaseCom
 
   /** @param isContinued Goes on where the user was. */
   start(isContinued: boolean): void {
-    this.play({ isContinued });
+    this.play({ isContinued: isContinued || this.lateTap.isPossible });
   }
 
   /** Shows again what was answered in an attempt that was sent later. */

@@ -5,6 +5,7 @@ import { IonSpinner } from '@ionic/angular/ion-spinner';
 
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreCourseActivityIndexBaseComponent } from '@core/course/classes/activity-index';
+import { CoreCourseLateTap } from '@core/course/classes/late-tap';
 import { CoreCourseComponentsModule } from '.@core/course/components/components.module';
 import { CoreQuestionBehaviourDelegate } from '@core/question/providers/behaviour-delegate';
 import { CoreQuestionDelegate } from '@core/question/providers/delegate';
@@ -83,6 +84,7 @@ export class AddonModQuizIndexComponent
   readonly component = AddonModQuizProvider.COMPONENT;
 
   showStatusSpinner = false;
+  readonly lateTap = new CoreCourseLateTap();
 
   protected override readonly sync = inject(AddonModQuizSyncProvider);
   private readonly behaviours = inject(CoreQuestionBehaviourDelegate);
@@ -103,6 +105,7 @@ export class AddonModQuizIndexComponent
     onShown: (content) => {
       this.description = content.quiz.intro || this.description;
       this.dataRetrieved.emit(content.quiz);
+      this.lateTap.update(content.nextStep === CONTINUE);
     },
     // When it opens and closes.
     changesAt: ({ quiz: { timeopen, timeclose } }) => [timeopen, timeclose],
@@ -158,7 +161,7 @@ export class AddonModQuizIndexComponent
       courseId: this.courseId,
       quizId: this.quiz!.id,
       moduleUrl: this.externalUrl,
-      isContinued: this.content.value!.nextStep === CONTINUE,
+      isContinued: this.content.value!.nextStep === CONTINUE || this.lateTap.isPossible,
     });
   }
 
