@@ -281,8 +281,11 @@ test('whoever wants to go on with an attempt that is over by now begins no new o
   const goOn = app.getByRole('button', { name: 'Continue your attempt' });
   await expect(goOn).toBeVisible();
 
+  // The page is still asking the site, and would hear of it.
+  const release = site.hold('mod_quiz_get_user_attempts');
   finish(attemptsAt(site.world)[0], site.world.time);
   await goOn.click();
+  release();
   await expect(app.getByText('This attempt is over already.')).toBeVisible();
   expect(attemptsAt(site.world)).toHaveLength(1);
 });
