@@ -1,3 +1,5 @@
+import type { Locator, Page } from '@playwright/test';
+
 import { expectStored } from '../../../../testing/application';
 import { expect, test } from '../../../../testing/e2e';
 import { attemptsAt, findByName, finish } from '../practice/quizzes';
@@ -269,17 +271,24 @@ test('a password is asked once for an attempt, and one that is wrong or has chan
   await expect.poll(() => questions[1].response['answer']).toBe('Osmosis');
 });
 
+/** Gives the button that goes on with it. */
+async function leaveAttempt(app: Page): Promise<Locator> {
+  await begin(app, 'For the train');
+  await expect(question(app, 1)).toBeVisible();
+  await app.goBack();
+  const goOn = app.getByRole('button', { name: 'Continue your attempt' });
+  await expect(goOn).toBeVisible();
+
+  return goOn;
+}
+
 test('whoever wants to go on with an attempt that is over by now begins no new one', async ({
   app,
   site,
   openCourse,
 }) => {
   await openCourse(COURSE);
-  await begin(app, 'For the train');
-  await expect(question(app, 1)).toBeVisible();
-  await app.goBack();
-  const goOn = app.getByRole('button', { name: 'Continue your attempt' });
-  await expect(goOn).toBeVisible();
+  const goOn = await leaveAttempt(app);
 
   // The page is still asking the site, and would hear of it.
   const release = site.hold('mod_quiz_get_user_attempts');
@@ -296,11 +305,7 @@ test('whoever goes on just as the site says that the attempt is over begins no n
   openCourse,
 }) => {
   await openCourse(COURSE);
-  await begin(app, 'For the train');
-  await expect(question(app, 1)).toBeVisible();
-  await app.goBack();
-  const goOn = app.getByRole('button', { name: 'Continue your attempt' });
-  await expect(goOn).toBeVisible();
+  const goOn = await leaveAttempt(app);
   const button = await goOn.elementHandle();
   await app.locator('addon-mod-quiz-index ion-item').click();
   await expect(app.locator('page-addon-mod-quiz-attempt').getByText('In progress')).toBeVisible();
