@@ -208,6 +208,11 @@ export class CoreForm<Work extends object, Answer = any> {
     return new Promise((resolve) => (this.isSaving ? this.waitForSaving.push(resolve) : resolve()));
   }
 
+  /** Resolves when the form knows what the device has stored of it. Until then nothing can be saved. */
+  async whenBegun(): Promise<void> {
+    await this.beginning?.catch(() => undefined);
+  }
+
   /** For what a page has to read from the device before it calls `save`. It must do that as soon as this resolves. */
   prepareToSave<T>(reading: Promise<T>): Promise<T> {
     this.preparing = reading;
@@ -448,7 +453,7 @@ export class CoreForm<Work extends object, Answer = any> {
    */
   async mayLeave(): Promise<boolean> {
     // The stored draft may still be on its way, and the user may have typed already.
-    await this.beginning?.catch(() => undefined);
+    await this.whenBegun();
     // Whoever has just saved isn't asked whether the work may be lost.
     await this.preparing?.catch(() => undefined);
     // A form in a hidden tab doesn't ask, because the user can't see what the question is about. It keeps its draft.

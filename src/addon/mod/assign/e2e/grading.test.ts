@@ -90,6 +90,24 @@ test('a teacher grades one learner after another by keyboard, and the list follo
   await expect(field(app)).toHaveValue('14');
 });
 
+test('a grade is saved however early it is typed', async ({ app, site, openCourse }) => {
+  await openReview(app, openCourse, 'Lea');
+  await expect(field(app)).toHaveValue('17');
+  // A device that is slow to say what it has stored.
+  await app.evaluate(() => {
+    const { postMessage } = Worker.prototype;
+    Worker.prototype.postMessage = function (this: Worker, ...message: any): void {
+      setTimeout(() => postMessage.apply(this, message), 500);
+    };
+  });
+  await row(app, 'Mina').click();
+  await expect(field(app)).toHaveValue('');
+  await expect(field(app)).toBeFocused();
+  await app.keyboard.type('12.5');
+  await app.keyboard.press('Enter');
+  await expect.poll(() => gradesAt(site.world).some(({ grade }) => grade === 12.5)).toBe(true);
+});
+
 test('a grade and a comment outlive a reload, and are not left behind unasked', async ({ app, site, openCourse }) => {
   await openReview(app, openCourse, 'عمر');
   await field(app).fill('14');

@@ -186,6 +186,10 @@ export class AddonModAssignGrading implements OnDestroy {
   }
 
   private async submitNow(): Promise<boolean> {
+    if (!this.form.isOpen) {
+      // The fields show before that, and a grade is typed quickly.
+      await this.form.whenBegun();
+    }
     const { assign, userId, version, siteId, form } = this;
     // What was refused a moment ago may not stand among what waits yet.
     const isRefused = !!this.item?.isRefused || !!form.problem;
