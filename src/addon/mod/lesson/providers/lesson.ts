@@ -157,7 +157,7 @@ export class AddonModLessonProvider {
     groupId: number,
     siteId?: string,
     preSets: CoreSiteWSPreSets = {},
-  ): Promise<AddonModLessonReportRecord | null> {
+  ): Promise<AddonModLessonReportRecord | null | undefined> {
     const site = await this.sites.getSite(siteId);
 
     return (await site.read('mod_lesson_get_report', { lessonid: lessonId, groupid: groupId }, preSets)).overview;
