@@ -16,6 +16,7 @@ import { weekRuleOf, weeksOf } from '../classes/month';
 import type { AddonCalendarSubmitEventData } from '../server';
 import { saveEvent } from '../testing/save-event';
 import { AddonCalendarProvider } from './calendar';
+import { AddonCalendarHelperProvider } from './helper';
 import { AddonCalendarOfflineProvider } from './offline';
 import { AddonCalendarSentEvents } from './sent-events';
 import { AddonCalendarSyncProvider } from './sync';
@@ -268,6 +269,20 @@ test('an event that was opened before its month gets its reminder', async () => 
   });
   const { id } = await calendar.getEvent(events[0].id);
   expect(await calendar.getEventReminders(id)).toMatchObject([{ time: -1 }]);
+});
+
+test('an event of the site home is for everybody and belongs to no course', async () => {
+  const { events } = await site.callAs('mina', 'core_calendar_save_event', {
+    event: form('Summer fair', '2031-08-02 10:00'),
+    timezone: 'UTC',
+  });
+  const home = site.world.siteCourseId;
+  const course = { id: home, fullname: 'Our school', url: '' };
+  const sent = { ...events[0], eventtype: 'site', courseid: home, course };
+  const event = await calendar.joinEvent(sent, [], services.get(CoreSitesProvider).getCurrentSiteId());
+  expect(event.course).toBeUndefined();
+  const filter = { filtered: true, courseId: '2' };
+  expect(services.get(AddonCalendarHelperProvider).getFilteredEvents([event], filter)).toEqual([event]);
 });
 
 test('an event that the site refuses stays in the calendar, marked, until its form is saved again', async () => {

@@ -441,9 +441,14 @@ export class AddonCalendarProvider {
   }
 
   private present(event: AddonCalendarServerEvent, site: CoreSite): AddonCalendarEventRecord {
-    const { modulename } = event;
+    const { courseid, modulename } = event;
+    // Some sites name the site home where an event is for everybody.
+    const place = courseid === site.getSiteHomeId() ? { courseid: undefined, course: undefined } : {};
 
-    return { ...toRecord(event, site.now()), moduleIcon: modulename && this.modules.getIconSrcForType(modulename) };
+    return {
+      ...toRecord({ ...event, ...place }, site.now()),
+      moduleIcon: modulename && this.modules.getIconSrcForType(modulename),
+    };
   }
 
   /** As the site had it last, which is what a change is measured by. */
