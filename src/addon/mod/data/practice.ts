@@ -1,7 +1,7 @@
 import { allowComments } from '@core/comments/practice';
 import { allowRatings, ratingInfoOf } from '@core/rating/practice';
 import type { CoreRatingInfoRecord } from '@core/rating/server';
-import { PracticeError, definePractice, enterCourse, may, mayOpen } from '@site/practice';
+import { type PracticeContext, PracticeError, definePractice, enterCourse, may, mayOpen } from '@site/practice';
 
 import { addTrees } from './practice/content';
 import {

@@ -422,7 +422,10 @@ export class AddonMessagesDiscussionPage implements AfterViewChecked, OnDestroy,
     }
     // The other one may have blocked the user, or answered a request.
     const isUnsure = !!this.info.error || !!this.info.value?.isUnsure;
-    if ((isUnsure && !answer.isMissing) || (other && JSON.stringify(other) !== JSON.stringify(this.members[other.id]))) {
+    if (
+      (isUnsure && !answer.isMissing) ||
+      (other && JSON.stringify(other) !== JSON.stringify(this.members[other.id]))
+    ) {
       void this.info.reload(true);
     }
     void this.markRead(answer);
