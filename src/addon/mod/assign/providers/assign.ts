@@ -3,7 +3,7 @@ import { Injectable, inject } from '@angular/core';
 import type { CoreSiteFile } from '@classes/attachment';
 import { CoreError } from '@classes/errors';
 import type { CoreSiteEvent } from '@classes/events';
-import { CoreSite, type CoreSiteWSPreSets } from '@classes/site';
+import { type CoreSite, type CoreSiteWSPreSets } from '@classes/site';
 import { type CoreOfflineItem, isInForce } from '@providers/offline/item';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
@@ -91,11 +91,7 @@ export class AddonModAssignProvider {
     const userid = userId === site.getUserId() ? 0 : userId;
 
     // Whether something can be handed in depends on the hour.
-    return site.read(
-      'mod_assign_get_submission_status',
-      { assignid, userid },
-      { updateFrequency: CoreSite.FREQUENCY_ALWAYS, ...preSets },
-    );
+    return site.read('mod_assign_get_submission_status', { assignid, userid }, preSets);
   }
 
   async invalidateSubmissionStatus(assignid: number, siteId?: string): Promise<void> {
@@ -193,11 +189,7 @@ export class AddonModAssignProvider {
     preSets?: CoreSiteWSPreSets,
   ): Promise<AddonModAssignAssignRecord> {
     const site = await this.site(siteId);
-    const { assignments } = await site.read(
-      'mod_assign_get_assignments',
-      { courseids: [courseId] },
-      { updateFrequency: CoreSite.FREQUENCY_SOMETIMES, ...preSets },
-    );
+    const { assignments } = await site.read('mod_assign_get_assignments', { courseids: [courseId] }, preSets);
     const assign = assignments.find(isWanted);
     if (!assign) {
       throw new CoreError(this.translate.instant('core.course.erroropenmodule'));
