@@ -10,7 +10,7 @@ import { PracticeSite } from '@site/server';
 
 import { createServices, useKeysAsTexts } from '../../../testing/services';
 import { AddonCalendarModule } from '../calendar.module';
-import type { AddonCalendarEventRecord } from '../classes/events';
+import { type AddonCalendarEventRecord, newFilter } from '../classes/events';
 import { toSubmitData } from '../classes/form';
 import { weekRuleOf, weeksOf } from '../classes/month';
 import type { AddonCalendarSubmitEventData } from '../server';
@@ -203,6 +203,19 @@ test.each(['Pacific/Kiritimati', 'Pacific/Pago_Pago', 'Europe/Berlin'])(
   },
 );
 
+test('events of the whole site belong to no course, and stand beside those of any', async () => {
+  const from = dayjs().startOf('day');
+  const { events } = await calendar.getEvents(from.unix(), from.add(7, 'day').unix());
+  const { courseid } = events.find(({ name }) => name === 'Rehearsal')!;
+  const filter = { ...newFilter(), filtered: true, courseId: String(courseid) };
+  const openDay = services
+    .get(AddonCalendarHelperProvider)
+    .getFilteredEvents(events, filter)
+    .find(({ name }) => name === 'Open day');
+  expect(openDay).toMatchObject({ eventtype: 'site', contextLevel: 'system' });
+  expect(openDay!.course).toBeUndefined();
+});
+
 test('an event waits while it is being edited, and others are sent', async () => {
   const app = services.get(CoreAppProvider);
   app.isOnline = () => false;
@@ -269,20 +282,6 @@ test('an event that was opened before its month gets its reminder', async () => 
   });
   const { id } = await calendar.getEvent(events[0].id);
   expect(await calendar.getEventReminders(id)).toMatchObject([{ time: -1 }]);
-});
-
-test('an event of the site home is for everybody and belongs to no course', async () => {
-  const { events } = await site.callAs('mina', 'core_calendar_save_event', {
-    event: form('Summer fair', '2031-08-02 10:00'),
-    timezone: 'UTC',
-  });
-  const home = site.world.siteCourseId;
-  const course = { id: home, fullname: 'Our school', url: '' };
-  const sent = { ...events[0], eventtype: 'site', courseid: home, course };
-  const event = await calendar.joinEvent(sent, [], services.get(CoreSitesProvider).getCurrentSiteId());
-  expect(event.course).toBeUndefined();
-  const filter = { filtered: true, courseId: '2' };
-  expect(services.get(AddonCalendarHelperProvider).getFilteredEvents([event], filter)).toEqual([event]);
 });
 
 test('an event that the site refuses stays in the calendar, marked, until its form is saved again', async () => {

@@ -226,9 +226,9 @@ export class AddonModQuizIndexComponent
       behaviourSupported: quiz.preferredbehaviour
         ? this.behaviours.supportsBehaviour(quiz.preferredbehaviour)
         : undefined,
-      showResults: quiz.showGradeColumn,
+      showResults: quiz.showGradeColumn || quiz.showFeedbackColumn,
       gradeResult:
-        typeof result.grade === 'number'
+        quiz.showGradeColumn && typeof result.grade === 'number'
           ? this.translate.instant('addon.mod_quiz.yourgrade', {
               $a: {
                 grade: this.quizProvider.formatGrade(result.grade, quiz.decimalpoints),
@@ -236,7 +236,7 @@ export class AddonModQuizIndexComponent
               },
             })
           : '',
-      gradeOverridden: !!result.overridden,
+      gradeOverridden: quiz.showGradeColumn && !!result.overridden,
       gradebookFeedback: result.gradebookfeedback ?? '',
       overallFeedback: result.overallfeedback ?? '',
       refused: items.filter(({ isRefused }) => isRefused),
