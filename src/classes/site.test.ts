@@ -103,8 +103,8 @@ describe('CoreSite', () => {
       );
     const { courses } = await site.read(COURSES);
     await site.amendWsCache(COURSES, {}, (answer) => answer.courses.pop());
-    expect(await read(courses.at(-1)!.fullname)).toBeTruthy();
-    expect(await read(courses[0].fullname)).toBeTruthy();
+    expect(await read(courses.at(-1)!.fullname!)).toBeTruthy();
+    expect(await read(courses[0].fullname!)).toBeTruthy();
     expect(server.calls).toEqual([COURSES, COURSES]);
 
     fail();
