@@ -84,7 +84,12 @@ export class CoreLoginReconnectPage implements OnInit {
   readonly urlToOpen?: string = this.params.get('urlToOpen');
   siteUrl: string = this.params.get('siteUrl');
 
-  private readonly target = { pageName: this.pageName, pageParams: this.pageParams };
+  private readonly target = {
+    siteId: this.siteId,
+    pageName: this.pageName,
+    pageParams: this.pageParams,
+    urlToOpen: this.urlToOpen,
+  };
 
   readonly credForm = inject(FormBuilder).nonNullable.group({ password: ['', Validators.required] });
   readonly isLoggedOut = !!this.sites.getCurrentSite()?.isLoggedOut();
