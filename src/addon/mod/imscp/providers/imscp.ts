@@ -48,7 +48,7 @@ export class AddonModImscpProvider {
     const owner = { siteId: site.getId(), component: AddonModImscpProvider.COMPONENT, moduleId };
     const [record, { contents }] = await Promise.all([
       read(site, moduleId, preSets),
-      this.course.getModule(moduleId, courseId, site.getId(), preSets),
+      this.course.getModuleWithFiles(moduleId, courseId, site.getId(), preSets),
     ]);
     const { stored, onSite } = await this.packages.choose(owner, {
       files: filesInPackage(contents),
