@@ -46,7 +46,9 @@ export class AddonModFeedbackPrefetchHandler extends CoreCourseModuleBasePrefetc
     if (access.canviewanalysis) {
       const { groups } = await this.groups.getActivityGroupInfo(id, siteId, preSets);
       const groupIds = groups.length ? groups.map((group) => group.id) : [0];
-      await Promise.all(groupIds.map((groupId) => this.feedbacks.getAnalysis(id, groupId, siteId, preSets)));
+      await Promise.all(
+        groupIds.map((groupId) => this.unlessRefused(this.feedbacks.getAnalysis(id, groupId, siteId, preSets))),
+      );
     }
   }
 }
