@@ -195,9 +195,9 @@ function mentionOf(record: Fields): Mention | undefined {
   const picture = PICTURES.find((field) => typeof record[field] === 'string');
   const name = ['userfullname', 'userfromfullname', ...(picture ? ['fullname'] : [])].find(isText);
   const id = ['userid', 'useridfrom', 'submitid', ...(name === 'fullname' ? ['id'] : [])].find(
-    (field) => field in record,
+    (field) => (record[field] ?? undefined) !== undefined,
   );
-  const userId = name && id && !('blindid' in record) ? record[id] : 0;
+  const userId = name && id && (record.blindid ?? undefined) === undefined ? record[id] : 0;
 
   return typeof userId === 'number' && userId > 0 ? { userId, record, name: name!, picture } : undefined;
 }

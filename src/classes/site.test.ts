@@ -48,11 +48,51 @@ describe('CoreSite', () => {
     });
   });
 
+  it('takes null for a field that is missing, except for the programs of a site', async () => {
+    const GROUPS = 'core_group_get_course_user_groups';
+    const params = { courseid: 1, userid: 1 };
+    const data = { groups: [{ id: 1, name: 'Lab', courseid: null }], warnings: null };
+    const known = { groups: [{ id: 1, name: 'Lab' }] };
+    server.faults.set(GROUPS, { kind: 'text', text: JSON.stringify({ data }) });
+    expect(await site.readByName(GROUPS, params)).toEqual(data);
+    // A default counts in place of a missing field only.
+    expect(await site.read(GROUPS, params)).toStrictEqual(known);
+    expect(await site.getStoredAnswer(GROUPS, params)).toStrictEqual(known);
+    expect(await site.getStoredAnswers(GROUPS)).toStrictEqual([known]);
+    expect(await site.call(GROUPS, params)).toStrictEqual(known);
+    expect(server.calls).toHaveLength(2);
+  });
+
+  it('knows from an error which values others have taken back', async () => {
+    const error = {
+      errorcode: 'changedmeanwhile',
+      message: 'Changed',
+      final: true,
+      fields: null,
+      theirs: { grade: null },
+    };
+    server.faults.set('*', { kind: 'text', text: JSON.stringify({ error }) });
+    await expect(site.call(INFO)).rejects.toMatchObject({ details: { fields: undefined, theirs: { grade: null } } });
+  });
+
   it('asks once for what two screens want together, and gives each an answer of its own', async () => {
     const [first, second] = await Promise.all([site.read(INFO), site.read(INFO)]);
     expect(server.calls).toEqual([INFO]);
     expect(second).toEqual(first);
     expect(second).not.toBe(first);
+  });
+
+  it('asks only once for what a screen shows, however long the site takes, but again after a change', async () => {
+    const since = performance.now();
+    await site.read(INFO);
+    vi.spyOn(site.clock, 'now').mockReturnValue(site.now() + 60000);
+    await site.read(INFO, {}, { since });
+    expect(server.calls).toEqual([INFO]);
+
+    await site.read(INFO, {}, { since: performance.now() });
+    await site.invalidate(INFO);
+    await site.read(INFO, {}, { since });
+    expect(server.calls).toEqual([INFO, INFO, INFO]);
   });
 
   it('gives an old answer to whom it will do, though another who has asked with them wants none', async () => {

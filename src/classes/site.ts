@@ -8,6 +8,7 @@ import type { CoreSiteClocks } from '@providers/site-clocks';
 import type { CoreUploadOptions, CoreWSProvider } from '@providers/ws';
 
 import { CoreFileErrorCode, CoreWSError, SESSION_ERRORS, isRefusal } from './errors';
+import { dropNull } from './missing';
 import type { CoreParams } from './params';
 import type {
   CoreSiteConfigRecord,
@@ -63,12 +64,12 @@ export interface CoreSiteServices {
 /** A stored site account with its session. */
 export class CoreSite {
   /**
-   * How long a stored answer counts as current, in milliseconds. `FREQUENCY_ALWAYS` is for what depends on the time,
-   * such as whether something is open or may be tried again: it only lasts for as long as one screen takes to load.
+   * How long a stored answer counts as current, in milliseconds. What a screen shows has `FREQUENCY_ALWAYS` by itself.
+   * Longer times are for what nobody can see changing, and for what no screen shows.
    */
-  static readonly FREQUENCY_ALWAYS = 3000;
+  static readonly FREQUENCY_ALWAYS = USUAL_FREQUENCY;
   static readonly FREQUENCY_OFTEN = 120000;
-  static readonly FREQUENCY_USUALLY = USUAL_FREQUENCY;
+  static readonly FREQUENCY_USUALLY = 420000;
   static readonly FREQUENCY_SOMETIMES = 3600000;
   static readonly FREQUENCY_RARELY = 43200000;
 
@@ -223,14 +224,18 @@ export class CoreSite {
   }
 
   /** Reads with a function of the server, or from its stored answer where the pre-sets allow that. */
-  read<N extends ServerFunctionName>(
+  async read<N extends ServerFunctionName>(
     name: N,
     ...[data, preSets]: CoreParams<ServerParams<N>, [preSets?: CoreSiteWSPreSets]>
   ): Promise<ServerAnswer<N>> {
-    return this.readByName(name, data, preSets);
+    return dropNull(await this.readByName(name, data, preSets));
   }
 
-  /** @param name Known at run time only. */
+  /**
+   * Gives the answer as the site has written it, with null where it says so.
+   *
+   * @param name Known at run time only.
+   */
   async readByName(name: string, data: object = {}, preSets: CoreSiteWSPreSets = {}): Promise<any> {
     const ask = (): Promise<unknown> => this.sendCall(name, { ...data, ...preSets.unstored }, preSets);
     if (this.isSilent) {
@@ -271,7 +276,7 @@ export class CoreSite {
       return found;
     }
     try {
-      return await this.readByName(name, data, preSets);
+      return dropNull(await this.readByName(name, data, preSets));
     } catch (error) {
       const stored = isRefusal(error) || preSets.emergencyCache === false ? undefined : await find();
       if (!stored) {
@@ -289,14 +294,18 @@ export class CoreSite {
   }
 
   /** Calls a function that changes something on the site. Neither is a stored answer used, nor is the answer stored. */
-  call<N extends ServerFunctionName>(
+  async call<N extends ServerFunctionName>(
     name: N,
     ...[data, options]: CoreParams<ServerParams<N>, [options?: CoreSiteCallOptions]>
   ): Promise<ServerAnswer<N>> {
-    return this.callByName(name, data, options);
+    return dropNull(await this.callByName(name, data, options));
   }
 
-  /** @param name Known at run time only. */
+  /**
+   * Gives the answer as the site has written it, with null where it says so.
+   *
+   * @param name Known at run time only.
+   */
   async callByName(name: string, data: object = {}, options: CoreSiteCallOptions = {}): Promise<any> {
     const answer = await this.sendCall(name, data, options);
     const { events, eventNames } = this.services;
@@ -357,17 +366,20 @@ export class CoreSite {
     data: Partial<ServerParams<N>>,
     amend: (answer: ServerAnswer<N>, request: ServerParams<N>) => void,
   ): Promise<void> {
-    return this.cache.amend(name, data, amend);
+    return this.cache.amend(name, data, (answer, request) => amend(dropNull(answer), request));
   }
 
   /** Gives the stored answer, however old it is. The site isn't asked. */
-  getStoredAnswer<N extends ServerFunctionName>(name: N, data: ServerParams<N>): Promise<ServerAnswer<N> | undefined> {
-    return this.cache.get(name, data);
+  async getStoredAnswer<N extends ServerFunctionName>(
+    name: N,
+    data: ServerParams<N>,
+  ): Promise<ServerAnswer<N> | undefined> {
+    return dropNull(await this.cache.get(name, data));
   }
 
   /** All stored answers of a function, whatever they were asked with. */
-  getStoredAnswers<N extends ServerFunctionName>(name: N): Promise<ServerAnswer<N>[]> {
-    return this.cache.getAll(name);
+  async getStoredAnswers<N extends ServerFunctionName>(name: N): Promise<ServerAnswer<N>[]> {
+    return dropNull(await this.cache.getAll(name));
   }
 
   /**

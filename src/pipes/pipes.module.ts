@@ -4,6 +4,7 @@ import { CoreDateDayOrTimePipe } from './date-day-or-time';
 import { CoreDurationPipe } from './duration';
 import { CoreFormatDatePipe } from './format-date';
 import { CoreNoTagsPipe } from './no-tags';
+import { CorePlainPipe } from './plain';
 import { CoreSecondsToHMSPipe } from './seconds-to-hms';
 import { CoreTimeAgoPipe } from './time-ago';
 import { CoreToLocaleStringPipe } from './to-locale-string';
@@ -17,6 +18,7 @@ export const CorePipesModule = [
   CoreDurationPipe,
   CoreFormatDatePipe,
   CoreNoTagsPipe,
+  CorePlainPipe,
   CoreSecondsToHMSPipe,
   CoreTimeAgoPipe,
   CoreToLocaleStringPipe,

@@ -7,6 +7,7 @@ import {
   CoreRefusedError,
   CoreWSError,
 } from '@classes/errors';
+import { dropNull } from '@classes/missing';
 import type { ServerAnswer, ServerFunctionName, ServerParams } from '@classes/server';
 import { takeLine } from '@platform/line';
 
@@ -57,12 +58,12 @@ export class CoreWSProvider {
   private readonly textUtils = inject(CoreTextUtilsProvider);
 
   /** Calls a function that needs no account. */
-  callAjax<N extends ServerFunctionName>(
+  async callAjax<N extends ServerFunctionName>(
     name: N,
     params: ServerParams<N>,
     preSets: CoreWSAjaxPreSets,
   ): Promise<ServerAnswer<N>> {
-    return takeLine(this.send(preSets.siteUrl, undefined, name, params, preSets.timeout), BUSY_MS);
+    return dropNull(await takeLine(this.send(preSets.siteUrl, undefined, name, params, preSets.timeout), BUSY_MS));
   }
 
   /**
@@ -70,7 +71,7 @@ export class CoreWSProvider {
    *
    * @param callid Of work that may have been sent before: the site carries it out once, however late it comes again.
    */
-  call<N extends ServerFunctionName>(
+  async call<N extends ServerFunctionName>(
     siteUrl: string,
     token: string,
     name: N,
@@ -78,10 +79,14 @@ export class CoreWSProvider {
     timeout?: number,
     callid?: string,
   ): Promise<ServerAnswer<N>> {
-    return this.callByName(siteUrl, token, name, params, timeout, callid);
+    return dropNull(await this.callByName(siteUrl, token, name, params, timeout, callid));
   }
 
-  /** @param name Known at run time only. */
+  /**
+   * Gives the answer as the site has written it, with null where it says so.
+   *
+   * @param name Known at run time only.
+   */
   callByName(
     siteUrl: string,
     token: string,
@@ -145,7 +150,7 @@ export class CoreWSProvider {
       request.send(file);
     });
 
-    return this.readAnswer(status, text, siteUrl, askedAt);
+    return dropNull(this.readAnswer(status, text, siteUrl, askedAt));
   }
 
   private async send(
@@ -234,7 +239,11 @@ export class CoreWSProvider {
 
     if (answer?.error) {
       const { errorcode, message, debuginfo, final, fields, theirs } = answer.error;
-      throw new (final ? CoreRefusedError : CoreWSError)(errorcode, message, debuginfo, { fields, theirs });
+      throw new (final ? CoreRefusedError : CoreWSError)(errorcode, message, debuginfo, {
+        fields: fields ?? undefined,
+        // Null further in says that somebody has taken a value back.
+        theirs: theirs ?? undefined,
+      });
     }
     if (!answer || typeof answer !== 'object' || !('data' in answer)) {
       // A proxy or a login page of the network answers for a site that can't be reached.

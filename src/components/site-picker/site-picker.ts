@@ -39,19 +39,10 @@ export class CoreSitePickerComponent implements OnChanges, OnInit {
     this.selectedSite ||= this.sitesProvider.getCurrentSiteId();
     const entries = await this.sitesProvider.getSortedSites();
 
-    this.sites = await Promise.all(
-      entries.map(async ({ id, fullName, siteName }) => {
-        const name = await this.filter.formatSiteName(siteName).catch(() => siteName);
-
-        return {
-          id,
-          fullNameAndSiteName: this.translate.instant('core.fullnameandsitename', {
-            fullname: fullName,
-            sitename: name,
-          }),
-        };
-      }),
-    );
+    this.sites = this.filter.formatSiteNames(entries).map(({ id, fullName: fullname, siteName: sitename }) => ({
+      id,
+      fullNameAndSiteName: this.translate.instant('core.fullnameandsitename', { fullname, sitename }),
+    }));
   }
 
   selectSite(id: string): void {

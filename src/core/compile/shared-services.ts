@@ -149,9 +149,10 @@ function accountOf(site: CoreSite): object {
       invalidateWsCacheForKeyStartingWith: 1,
       isFeatureDisabled: 1,
       isVersionGreaterEqualThan: 1,
-      read: 3,
       wsAvailable: 1,
     }),
+    // Scripts tell null from a field that is missing.
+    read: (name: string, params?: object, preSets?: object) => site.readByName(name, params, preSets),
     // Sites have sent templates that know it by this name.
     write: (name: string, params?: object, options?: object) => site.callByName(name, params, options),
     getInfo: () => {

@@ -116,6 +116,19 @@ describe('filters', () => {
     );
   });
 
+  it('says a text of any site in plain words at once, whatever is open', async () => {
+    const filters = services.get(CoreFilterProvider);
+    services.get(CoreTranslateProvider).use({}, {}, 'de');
+    services.get(CoreFilterDelegate)['enabledSiteId'] = '';
+    expect([GREETING, 'Salt &amp; pepper', ' 5 \n < 6', null].map((text) => filters.plain(text))).toEqual([
+      'Guten Tag, Mina',
+      'Salt & pepper',
+      '5 < 6',
+      '',
+    ]);
+    expect(filters.plain('<p>One</p><p>Two</p>', false)).toBe('One\nTwo');
+  });
+
   it('leaves a text as it is when a filter fails', async () => {
     services.get(CoreFilterDelegate).registerHandler({
       name: 'unknown',

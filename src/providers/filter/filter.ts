@@ -36,20 +36,25 @@ export class CoreFilterProvider {
   }
 
   /**
-   * The name of a site as plain text in the current language. It stands in lists of accounts, where no site is open that
-   * could say which filters are on.
+   * What a text of any site says, in plain words and one language: for titles, choices, spoken names, notifications and
+   * whatever else can't show markup. It waits for nothing, and works where no site is open.
+   *
+   * @param singleLine False keeps the lines, such as for a text that is copied.
    */
-  async formatSiteName(name: string | null | undefined): Promise<string> {
-    const handler = this.delegate.getHandler('multilang');
+  plain(text: string | null | undefined, singleLine = true): string {
+    const markup = text ?? '';
+    if (!/[<&]/.test(markup)) {
+      return singleLine ? markup.replace(/\s+/g, ' ').trim() : markup;
+    }
+    const languages = this.delegate.getHandler('multilang');
+    const chosen = languages?.appliesTo(markup, {}) ? languages.filter?.(markup, {}) : markup;
 
-    return this.toPlainText((await handler?.filter?.(name ?? '', {})) ?? name ?? '', true);
+    return this.toPlainText(typeof chosen === 'string' ? chosen : markup, singleLine);
   }
 
-  /** The same accounts with such names. */
-  formatSiteNames<T extends { siteName: string }>(accounts: T[]): Promise<T[]> {
-    return Promise.all(
-      accounts.map(async (account) => ({ ...account, siteName: await this.formatSiteName(account.siteName) })),
-    );
+  /** The same accounts with the plain names of their sites. */
+  formatSiteNames<T extends { siteName: string }>(accounts: T[]): T[] {
+    return accounts.map((account) => ({ ...account, siteName: this.plain(account.siteName) }));
   }
 
   private toPlainText(html: string, singleLine = false): string {

@@ -2,6 +2,8 @@ import { Injectable, Injector, inject, runInInjectionContext } from '@angular/co
 
 import type { CoreAttachment } from '@classes/attachment';
 import { CoreNetworkError, CoreWSError, canSendLater, isRefusal } from '@classes/errors';
+import { dropNull } from '@classes/missing';
+import type { ServerAnswer } from '@classes/server';
 import type { CoreSite } from '@classes/site';
 import { mergeVersions } from '@classes/versions';
 
@@ -140,12 +142,15 @@ export class CoreOfflineSender {
   ): Promise<CoreOfflineBase | undefined> {
     let { base } = item;
     for (const former of row.former.split(' ').slice(0, -1)) {
-      const { answer } = await site.call('core_site_withdraw_call', { callid: former });
+      // An answer of null says that the call was carried out, as deletions are.
+      const { answer }: ServerAnswer<'core_site_withdraw_call'> = await site.callByName('core_site_withdraw_call', {
+        callid: former,
+      });
       if (answer === undefined) {
         await rows.forgetFormerCall(row.id, former);
       } else {
         base = row.sent ? goOnFrom(parse(row.sent), base) : base;
-        row.earlier = newest(answer, row);
+        row.earlier = newest(dropNull(answer), row);
         row.area = null;
         await rows.keepFormerAnswer(row.id, former, row.earlier, base);
       }

@@ -98,7 +98,7 @@ export interface AddonModAssignAssignRecord {
   /** -1 for any number. */
   maxattempts?: number;
   attemptreopenmethod?: 'none' | 'manual' | 'untilpass';
-  /** Settings of the submission and feedback plugins. */
+  /** Settings of the submission and feedback plugins: of each that is used at least one, such as `enabled`. */
   configs?: AddonModAssignConfigRecord[];
   /** What the user who asks may do. */
   canviewallsubmissions?: boolean;
@@ -219,8 +219,8 @@ export interface AddonModAssignGradingRecord {
   /** Names of the levels, the lowest first, in place of a number. */
   scale?: string[];
   /** Given here, and what the course's grades say: numbers, or levels from 1. */
-  grade: number | null;
-  gradebookgrade: number | null;
+  grade?: number | null;
+  gradebookgrade?: number | null;
   /** The course's grades don't let it be changed. */
   locked?: boolean;
   /** In seconds. Each change gets a later time; 0 without a grade. */

@@ -26,7 +26,7 @@ declare module '@classes/server' {
     /** Nothing when nobody of the group has taken the lesson. 0 stands for all groups. */
     mod_lesson_get_report: {
       params: { lessonid: number; groupid: number };
-      answer: { overview: AddonModLessonReportRecord | null };
+      answer: { overview?: AddonModLessonReportRecord | null };
     };
     mod_lesson_get_user_retakes: {
       params: { lessonid: number; userid: number };
@@ -294,16 +294,16 @@ export interface AddonModLessonReportUser {
   bestgrade: number;
 }
 
-/** Of the attempts that have come to their end. Scores are in percent, times in seconds; null for unknown. */
+/** Of the attempts that have come to their end. Scores are in percent, times in seconds; missing for unknown. */
 export interface AddonModLessonReportRecord {
   lessonscored: boolean;
   numofattempts: number;
-  avescore: number | null;
-  highscore: number | null;
-  lowscore: number | null;
-  avetime: number | null;
-  hightime: number | null;
-  lowtime: number | null;
+  avescore?: number | null;
+  highscore?: number | null;
+  lowscore?: number | null;
+  avetime?: number | null;
+  hightime?: number | null;
+  lowtime?: number | null;
   students: AddonModLessonReportUser[];
 }
 

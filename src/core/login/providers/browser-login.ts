@@ -72,7 +72,7 @@ export class CoreLoginBrowserProvider {
 
   /** The login may come back long after its start, or be somebody else's: the user has gone on in another account. */
   private async confirmChange(info: CoreSiteInfoRecord): Promise<void> {
-    const sitename = (await this.filter.formatSiteName(siteNameOf(info))) || info.siteurl;
+    const sitename = this.filter.plain(siteNameOf(info)) || info.siteurl;
     const names = { fullname: info.fullname, sitename };
     const question = this.translate.instant('core.login.confirmchangeaccount', names);
     await this.domUtils.showConfirm(question, undefined, undefined, undefined, true);

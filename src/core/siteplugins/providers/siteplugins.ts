@@ -1,5 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 
+import { dropNull } from '@classes/missing';
 import type { CoreSiteWSPreSets } from '@classes/site';
 import { lazyService } from '@providers/features';
 import { CoreSitesProvider } from '@providers/sites';
@@ -57,7 +58,14 @@ export class CoreSitePluginsProvider {
   ): Promise<CoreSitePluginsContentRecord> {
     const site = await this.sites.getSite(siteId);
 
-    return site.read('tool_mobile_get_plugin_content', { component, method, args }, preSets);
+    const { otherdata, ...content } = await site.readByName(
+      'tool_mobile_get_plugin_content',
+      { component, method, args },
+      preSets,
+    );
+
+    // Templates tell null from a field that is missing.
+    return { ...dropNull(content), ...(otherdata && { otherdata }) };
   }
 
   async invalidateContent(

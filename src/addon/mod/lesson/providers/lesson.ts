@@ -1,6 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 
-import { CoreSite, type CoreSiteWSPreSets } from '@classes/site';
+import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreCoursePreflightProvider } from '@core/course/providers/preflight';
 import type { CoreCourseActivityUnderWay } from '@core/course/providers/under-way';
 import { CoreSitesProvider } from '@providers/sites';
@@ -37,7 +37,6 @@ export class AddonModLessonProvider {
       'mod_lesson_get_lesson',
       { lessonid: lessonId },
       {
-        updateFrequency: CoreSite.FREQUENCY_ALWAYS,
         unstored: await this.getPassword(lessonId, site.getId()),
         ...preSets,
       },
@@ -157,7 +156,7 @@ export class AddonModLessonProvider {
     groupId: number,
     siteId?: string,
     preSets: CoreSiteWSPreSets = {},
-  ): Promise<AddonModLessonReportRecord | null> {
+  ): Promise<AddonModLessonReportRecord | null | undefined> {
     const site = await this.sites.getSite(siteId);
 
     return (await site.read('mod_lesson_get_report', { lessonid: lessonId, groupid: groupId }, preSets)).overview;

@@ -51,7 +51,7 @@ export class CoreContentLinksChooseSitePage implements OnInit {
 
   async ngOnInit(): Promise<void> {
     try {
-      this.sites = await this.filter.formatSiteNames(await this.contentLinks.getAccountsFor(this.url));
+      this.sites = this.filter.formatSiteNames(await this.contentLinks.getAccountsFor(this.url));
     } catch (error) {
       this.domUtils.showErrorModalDefault(error, 'core.errordatabase', true);
     }

@@ -1,12 +1,13 @@
-import { Component, Input, type OnChanges, inject, signal } from '@angular/core';
+import { Component, Input } from '@angular/core';
 
-import { CoreFilterProvider } from '@providers/filter/filter';
+import { CorePlainPipe } from '@pipes/plain';
 
 /** Tells the user which site a login page belongs to. */
 @Component({
   selector: 'core-login-site-title',
+  imports: [CorePlainPipe],
   template: `@if (name) {
-      <h1 class="core-title">{{ formattedName() }}</h1>
+      <h1 class="core-title">{{ name | corePlain }}</h1>
       <p class="core-address">{{ url }}</p>
     } @else {
       <h1 class="core-title core-address">{{ url }}</h1>
@@ -17,19 +18,8 @@ import { CoreFilterProvider } from '@providers/filter/filter';
     }
   `,
 })
-export class CoreLoginSiteTitleComponent implements OnChanges {
+export class CoreLoginSiteTitleComponent {
   /** As the site gives it, maybe in several languages. */
   @Input() name?: string;
   @Input({ required: true }) url!: string;
-
-  protected readonly formattedName = signal('');
-  private readonly filter = inject(CoreFilterProvider);
-
-  async ngOnChanges(): Promise<void> {
-    const { name } = this;
-    const formatted = await this.filter.formatSiteName(name);
-    if (name === this.name) {
-      this.formattedName.set(formatted);
-    }
-  }
 }

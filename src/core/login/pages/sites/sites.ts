@@ -68,7 +68,7 @@ export class CoreLoginSitesPage implements OnInit {
 
   async ngOnInit(): Promise<void> {
     try {
-      this.sites = await this.filter.formatSiteNames(await this.sitesProvider.getSortedSites());
+      this.sites = this.filter.formatSiteNames(await this.sitesProvider.getSortedSites());
       this.sites.forEach(async (site) => (site.badge = await this.unread.getTotal(site.id).catch(() => undefined)));
     } catch (error) {
       this.logger.error('The stored accounts could not be read', error);

@@ -83,7 +83,7 @@ export class CoreSettingsSpaceUsagePage implements OnInit {
   readonly sites = new CoreLoader<SiteRow[]>({
     fetch: async () =>
       Promise.all(
-        (await this.filter.formatSiteNames(await this.sitesProvider.getSortedSites())).map(async (site) => ({
+        this.filter.formatSiteNames(await this.sitesProvider.getSortedSites()).map(async (site) => ({
           ...site,
           ...(await this.storage.getUsage(site.id).catch(() => undefined)),
         })),

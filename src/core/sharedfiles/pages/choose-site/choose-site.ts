@@ -61,7 +61,7 @@ export class CoreSharedFilesChooseSitePage implements OnInit, OnDestroy {
 
   async ngOnInit(): Promise<void> {
     try {
-      this.sites = await this.filter.formatSiteNames(await this.sitesProvider.getSortedSites());
+      this.sites = this.filter.formatSiteNames(await this.sitesProvider.getSortedSites());
       await this.loadFiles();
     } catch (error) {
       this.domUtils.showErrorModalDefault(error, 'core.errordatabase', true);

@@ -99,7 +99,8 @@ export class AddonModLessonReportsComponent implements OnInit {
   }
 
   private describe(overview: AddonModLessonReportRecord): AddonModLessonReportOverview {
-    const read = (seconds: number | null): string => (seconds === null ? '' : this.time.formatTime(seconds));
+    const read = (seconds?: number | null): string =>
+      typeof seconds === 'number' ? this.time.formatTime(seconds) : '';
 
     return {
       ...overview,
