@@ -62,8 +62,13 @@ export class AddonModDataProvider {
     preSets: CoreSiteWSPreSets = {},
   ): Promise<AddonModDataDatabaseRecord> {
     const site = await this.sites.getSite(siteId);
-    const { databases } = await site.read('mod_data_get_databases', { courseid: courseId }, preSets);
-    const found = databases.find(({ coursemodule }) => coursemodule === cmId);
+    const find = async (how: CoreSiteWSPreSets): Promise<AddonModDataDatabaseRecord | undefined> => {
+      const { databases } = await site.read('mod_data_get_databases', { courseid: courseId }, how);
+
+      return databases.find(({ coursemodule }) => coursemodule === cmId);
+    };
+    // The database may have been added since the course's list was stored.
+    const found = (await find(preSets)) ?? (await find({ ...preSets, getFromCache: false }));
     if (!found) {
       throw new CoreError();
     }

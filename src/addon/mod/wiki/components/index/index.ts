@@ -107,8 +107,8 @@ export class AddonModWikiIndexComponent
 
   readonly content = new CoreLoader<Content, Choice, Answer>({
     choices: {},
-    fetch: async ({ siteId, preSets, choices }) => {
-      const wiki = await this.wikis.getWiki(this.module.id, siteId, preSets);
+    fetch: async ({ siteId, preSets, unchosen, choices }) => {
+      const wiki = await this.wikis.getWiki(this.module.id, siteId, unchosen);
       const { groupid, userid } = choices.subwiki ?? { groupid: this.groupId, userid: this.userId };
       const subwiki =
         wiki.subwikis.find((other) => other.groupid === groupid && other.userid === userid) ?? wiki.subwikis[0];
