@@ -25,6 +25,14 @@ export interface CoreModalOptions {
   stays?: boolean;
 }
 
+/** For a modal page that comes in from the side of the screen. */
+export const SIDE_MODAL: CoreModalOptions = {
+  cssClass: 'core-modal-lateral',
+  backdropDismiss: true,
+  enterAnimation: CoreModalLateralTransition.NAME,
+  leaveAnimation: CoreModalLateralTransition.NAME,
+};
+
 export interface CoreModalResult<T = any> {
   data?: T;
   role?: string;

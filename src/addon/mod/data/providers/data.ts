@@ -283,6 +283,7 @@ export class AddonModDataProvider {
       previousid: entries[place - 1]?.id,
       nextid: place < 0 ? undefined : entries[place + 1]?.id,
       canapprove: access.canapprove,
+      ratinginfo: seen.ratinginfo,
     };
   }
 }

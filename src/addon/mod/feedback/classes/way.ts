@@ -37,6 +37,13 @@ export class AddonModFeedbackWay {
     return this.pages[page] && page;
   }
 
+  /** A page that asks for something, in place of one that doesn't or is gone: the questions may have changed. */
+  nearestPage(page: number, answers: AddonModFeedbackAnswers): number {
+    const place = Math.min(page, this.pages.length);
+
+    return this.findPage(place - 1, 1, answers) ?? this.findPage(place, -1, answers) ?? 0;
+  }
+
   /** Without what was answered on a way that the user has left since. */
   answersOnWay(answers: AddonModFeedbackAnswers): AddonModFeedbackAnswers {
     const found = this.items.filter((item) => hasAnswer(answers[item.id]) && this.isOnWay(item, answers));

@@ -221,9 +221,9 @@ export class AddonModQuizIndexComponent
       unsupportedQuestions,
       hasSupportedQuestions: unsupportedQuestions.length < access.questiontypes.length,
       behaviourSupported: this.behaviours.supportsBehaviour(quiz.preferredbehaviour ?? ''),
-      showResults: quiz.showGradeColumn,
+      showResults: quiz.showGradeColumn || quiz.showFeedbackColumn,
       gradeResult:
-        typeof result.grade === 'number'
+        quiz.showGradeColumn && typeof result.grade === 'number'
           ? this.translate.instant('addon.mod_quiz.yourgrade', {
               $a: {
                 grade: this.quizProvider.formatGrade(result.grade, quiz.decimalpoints),
@@ -231,7 +231,7 @@ export class AddonModQuizIndexComponent
               },
             })
           : '',
-      gradeOverridden: !!result.overridden,
+      gradeOverridden: quiz.showGradeColumn && !!result.overridden,
       gradebookFeedback: result.gradebookfeedback ?? '',
       overallFeedback: result.overallfeedback ?? '',
       refused: items.filter(({ isRefused }) => isRefused),
