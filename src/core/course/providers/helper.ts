@@ -147,10 +147,7 @@ export class CoreCourseHelperProvider {
       const course = await this.getCourse(courseId, siteId);
       const canEnter =
         (await this.courses.isUserEnrolled(courseId, siteId).catch(() => false)) ||
-        (await this.course.getSections(courseId, true, true, siteId, { lastKnown: true }).then(
-          () => true,
-          () => false,
-        ));
+        (await this.course.canEnter(courseId, siteId, { lastKnown: true }));
 
       if (loading.isAbandoned) {
         return;

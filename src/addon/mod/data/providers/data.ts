@@ -62,13 +62,9 @@ export class AddonModDataProvider {
     preSets: CoreSiteWSPreSets = {},
   ): Promise<AddonModDataDatabaseRecord> {
     const site = await this.sites.getSite(siteId);
-    const find = async (how: CoreSiteWSPreSets): Promise<AddonModDataDatabaseRecord | undefined> => {
-      const { databases } = await site.read('mod_data_get_databases', { courseid: courseId }, how);
-
-      return databases.find(({ coursemodule }) => coursemodule === cmId);
-    };
-    // The database may have been added since the course's list was stored.
-    const found = (await find(preSets)) ?? (await find({ ...preSets, getFromCache: false }));
+    const found = await site.readEntry('mod_data_get_databases', { courseid: courseId }, preSets, ({ databases }) =>
+      databases.find(({ coursemodule }) => coursemodule === cmId),
+    );
     if (!found) {
       throw new CoreError();
     }

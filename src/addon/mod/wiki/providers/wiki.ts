@@ -41,9 +41,12 @@ export class AddonModWikiProvider {
     siteId = this.sites.getCurrentSiteId(),
     preSets: CoreSiteWSPreSets = {},
   ): Promise<AddonModWikiPageRecord[]> {
-    const pages = await this.getPages(place, siteId, preSets);
+    const site = await this.sites.getSite(siteId);
+    const found = await site.readEntry('mod_wiki_get_pages', place, preSets, ({ pages }) =>
+      pages.some(isWanted) ? pages : undefined,
+    );
 
-    return pages.some(isWanted) ? pages : this.getPages(place, siteId, { ...preSets, getFromCache: false });
+    return found ?? this.getPages(place, siteId, preSets);
   }
 
   async getPageContents(

@@ -47,7 +47,8 @@ interface QuizContent {
   unsupportedQuestions: string[];
   hasSupportedQuestions: boolean;
   unsupportedRules: string[];
-  behaviourSupported: boolean;
+  /** Nothing where the site doesn't say which it is: each question does. */
+  behaviourSupported?: boolean;
   /** Translation key of what the user can do next. */
   nextStep: string;
 }
@@ -128,7 +129,9 @@ export class AddonModQuizIndexComponent
     const { hasSupportedQuestions, unsupportedQuestions, unsupportedRules, behaviourSupported } = this.content.value!;
 
     return (
-      (!hasSupportedQuestions && unsupportedQuestions.length > 0) || !!unsupportedRules.length || !behaviourSupported
+      (!hasSupportedQuestions && unsupportedQuestions.length > 0) ||
+      !!unsupportedRules.length ||
+      behaviourSupported === false
     );
   }
 
@@ -220,7 +223,9 @@ export class AddonModQuizIndexComponent
       unsupportedRules: await this.rules.getUnsupportedRules(access.activerulenames),
       unsupportedQuestions,
       hasSupportedQuestions: unsupportedQuestions.length < access.questiontypes.length,
-      behaviourSupported: this.behaviours.supportsBehaviour(quiz.preferredbehaviour ?? ''),
+      behaviourSupported: quiz.preferredbehaviour
+        ? this.behaviours.supportsBehaviour(quiz.preferredbehaviour)
+        : undefined,
       showResults: quiz.showGradeColumn || quiz.showFeedbackColumn,
       gradeResult:
         quiz.showGradeColumn && typeof result.grade === 'number'
