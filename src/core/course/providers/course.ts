@@ -145,6 +145,14 @@ export class CoreCourseProvider {
     });
   }
 
+  /** Whether the site lets the user into a course, which it may do without an enrolment. */
+  canEnter(courseId: number, siteId?: string, preSets?: CoreSiteWSPreSets): Promise<boolean> {
+    return this.getSections(courseId, true, true, siteId, preSets).then(
+      () => true,
+      () => false,
+    );
+  }
+
   async invalidateSections(courseId: number, siteId?: string): Promise<void> {
     await (await this.sites.getSite(siteId)).invalidate('core_course_get_contents', { courseid: courseId });
   }

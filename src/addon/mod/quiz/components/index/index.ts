@@ -150,8 +150,8 @@ export class AddonModQuizIndexComponent
   ionViewDidEnter(): void {
     if (this.isBehind) {
       this.isBehind = false;
-      // What the device knows of the attempt shows at once.
-      void this.content.load().then(() => this.content.reload(true));
+      // What the device knows of the attempt shows at once, and the site is asked for the rest.
+      void this.content.load();
     }
   }
 
