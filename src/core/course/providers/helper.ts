@@ -109,7 +109,12 @@ export class CoreCourseHelperProvider {
   ): Promise<void> {
     const loading = this.domUtils.showModalLoading();
     try {
-      const module = await this.course.getModule(moduleId, undefined, siteId, { lastKnown: true });
+      const known = await this.course.getModule(moduleId, undefined, siteId, { lastKnown: true });
+      const module =
+        known.uservisible === false
+          ? // It may have been opened to the user since.
+            await this.course.getModule(moduleId, undefined, siteId).catch(() => known)
+          : known;
       await this.modules.handlersLoaded();
       const courseId = module.course!;
 
@@ -147,10 +152,7 @@ export class CoreCourseHelperProvider {
       const course = await this.getCourse(courseId, siteId);
       const canEnter =
         (await this.courses.isUserEnrolled(courseId, siteId).catch(() => false)) ||
-        (await this.course.getSections(courseId, true, true, siteId, { lastKnown: true }).then(
-          () => true,
-          () => false,
-        ));
+        (await this.course.canEnter(courseId, siteId, { lastKnown: true }));
 
       if (loading.isAbandoned) {
         return;

@@ -8,6 +8,7 @@ import { toPlainText } from '@providers/utils/html';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
 
 import { answersOf, toData } from '../classes/answers';
+import { AddonModWorkshopHelperProvider } from './helper';
 import {
   type AddonModWorkshopAssessmentEvaluationWork,
   type AddonModWorkshopAssessmentWork,
@@ -26,6 +27,7 @@ export class AddonModWorkshopSyncProvider extends CoreSyncBaseProvider<AddonModW
 
   protected readonly offline = inject(AddonModWorkshopOfflineProvider);
   private readonly events = inject(CoreEventsProvider);
+  private readonly helper = inject(AddonModWorkshopHelperProvider);
   private readonly textUtils = inject(CoreTextUtilsProvider);
   private readonly workshops = inject(AddonModWorkshopProvider);
 
@@ -107,7 +109,15 @@ export class AddonModWorkshopSyncProvider extends CoreSyncBaseProvider<AddonModW
             itemid: hasfiles ? (files.length ? await uploadFiles() : 0) : undefined,
           }),
     });
-    await site.amendWsCache('mod_workshop_get_workshop', { cmid }, (place) => (place.submission = answer.submission));
+    await site.amendWsCache('mod_workshop_get_workshop', { cmid }, (place) => {
+      const canWrite = this.helper.canWrite(place);
+      const hasSubmission = !!answer.submission;
+      place.submission = answer.submission;
+      Object.assign(place.access, {
+        creatingsubmissionallowed: canWrite && !hasSubmission,
+        modifyingsubmissionallowed: canWrite && hasSubmission,
+      });
+    });
     if (answer.submission?.id) {
       await this.workshops.invalidateSubmissionData(answer.submission.id, siteId);
     }

@@ -17,6 +17,7 @@ import { CoreTranslateProvider } from '@providers/translate';
 import { isEmptyMarkup, toPlainText } from '@providers/utils/html';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
 
+import { AddonModWorkshopHelperProvider } from '../../providers/helper';
 import { type AddonModWorkshopSubmissionWork, AddonModWorkshopOfflineProvider } from '../../providers/offline';
 import { AddonModWorkshopProvider } from '../../providers/workshop';
 import type { AddonModWorkshopPlace, AddonModWorkshopRecord, AddonModWorkshopSubmissionRecord } from '../../server';
@@ -67,6 +68,7 @@ export class AddonModWorkshopEditSubmissionPage implements OnInit {
   readonly component = AddonModWorkshopProvider.COMPONENT;
   workshop?: AddonModWorkshopRecord;
 
+  private readonly helper = inject(AddonModWorkshopHelperProvider);
   private readonly textUtils = inject(CoreTextUtilsProvider);
   private readonly translate = inject(CoreTranslateProvider);
   private readonly workshops = inject(AddonModWorkshopProvider);
@@ -78,9 +80,9 @@ export class AddonModWorkshopEditSubmissionPage implements OnInit {
     offline: inject(AddonModWorkshopOfflineProvider),
     asksBeforeLeaving: true,
     canStillSave: async ({ siteId, preSets }) => {
-      const { access } = await this.workshops.getWorkshop(this.module.id, siteId, preSets);
+      const place = await this.workshops.getWorkshop(this.module.id, siteId, preSets);
 
-      return !!access.creatingsubmissionallowed || !!access.modifyingsubmissionallowed;
+      return this.helper.canWrite(place);
     },
     check: ({ title, content }) => ({
       title: !toPlainText(title).trim() && 'core.required',
