@@ -7,7 +7,7 @@ import { CoreEventsProvider } from '@providers/events';
 import type { CoreListPart } from '@providers/loader/list-loader';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
-import { escapeMarkup, toPlainText } from '@providers/utils/html';
+import { escapeMarkup } from '@providers/utils/html';
 
 import type {
   AddonMessagesConversationMemberRecord,
@@ -435,7 +435,7 @@ export class AddonMessagesProvider {
     const name = await (
       'userid' in place
         ? this.getUser(place.userid, siteId, preSets).then(({ fullname }) => fullname)
-        : this.getConversation(place, siteId, preSets).then((conversation) => toPlainText(conversation?.name ?? ''))
+        : this.getConversation(place, siteId, preSets).then((conversation) => conversation?.name ?? '')
     ).catch(() => '');
 
     return name || this.translate.instant('addon.messages.messages');

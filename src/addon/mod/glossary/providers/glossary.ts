@@ -4,6 +4,7 @@ import { isRefusal } from '@classes/errors';
 import type { CoreSiteEvent } from '@classes/events';
 import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreAppProvider } from '@providers/app';
+import { CoreFilterProvider } from '@providers/filter/filter';
 import { CoreFilterHelperProvider } from '@providers/filter/helper';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
@@ -32,6 +33,7 @@ export class AddonModGlossaryProvider {
 
   private readonly app = inject(CoreAppProvider);
   private readonly filters = inject(CoreFilterHelperProvider);
+  private readonly plainTexts = inject(CoreFilterProvider);
   private readonly sites = inject(CoreSitesProvider);
   private readonly translate = inject(CoreTranslateProvider);
 
@@ -188,7 +190,9 @@ export class AddonModGlossaryProvider {
         .sort((a, b) => compare(a.heading, b.heading));
     }
     if (mode === 'category') {
-      const named = [...categories].sort((a, b) => compare(a.name, b.name));
+      const named = categories
+        .map(({ id, name }) => ({ id, name: this.plainTexts.plain(name) }))
+        .sort((a, b) => compare(a.name, b.name));
 
       return [
         ...named.flatMap(({ id, name }) =>

@@ -26,7 +26,6 @@ import { type CoreOfflineItem, CoreOfflineQueue, PATIENCE } from '@providers/off
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
-import { toPlainText } from '@providers/utils/html';
 
 import {
   type AddonModFeedbackAnswer,
@@ -382,7 +381,7 @@ export class AddonModFeedbackFormPage implements OnDestroy, OnInit {
     const item = this.content.value?.items.find(({ id }) => path === `answers.${id}`);
 
     // It may stand on another page.
-    return item && `${toPlainText(item.name)} ${textsOf(item, answer).map(toPlainText).join(', ')}`;
+    return item && `${item.name} ${textsOf(item, answer).join(', ')}`;
   }
 
   private tell(): void {
