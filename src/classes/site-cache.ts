@@ -2,8 +2,11 @@ import { isRefusal } from './errors';
 import type { CoreSiteClock } from './site-clock';
 import type { CoreDbTableSchema, SQLiteDB } from './sqlitedb';
 
-/** How long an answer counts as current where the request doesn't say it, in milliseconds. */
-export const USUAL_FREQUENCY = 420000;
+/**
+ * How long an answer counts as current where the request doesn't say it, in milliseconds: for as long as the parts of one
+ * screen take to ask for the same.
+ */
+export const USUAL_FREQUENCY = 3000;
 
 /** By how much the clock may be corrected between two answers, in milliseconds. */
 const TOLERANCE = 5000;
@@ -12,8 +15,10 @@ const TOLERANCE = 5000;
 export interface CoreSiteWSPreSets {
   /** Groups answers for scripts of a site. The application's own code marks answers stale by function. */
   cacheKey?: string;
-  /** How old an answer may be that counts as current, in milliseconds: see `CoreSite.FREQUENCY_USUALLY`. */
+  /** How old an answer may be that counts as current, in milliseconds: see `CoreSite.FREQUENCY_ALWAYS`. */
   updateFrequency?: number;
+  /** Answers also count as current when the site was asked for them since then, by `performance.now()`. */
+  since?: number;
   getFromCache?: boolean | number;
   saveToCache?: boolean | number;
   /**
@@ -101,7 +106,7 @@ export class CoreSiteCache {
   async read(name: string, params: object, preSets: CoreSiteWSPreSets, ask: () => Promise<unknown>): Promise<any> {
     const id = requestId(name, params);
     const takesStored = isOn(preSets.getFromCache);
-    const cached = takesStored ? await this.find(id, preSets.updateFrequency) : undefined;
+    const cached = takesStored ? await this.find(id, preSets) : undefined;
 
     if (cached && (cached.isCurrent || preSets.onNewer || preSets.lastKnown)) {
       preSets.onStored?.(cached.isCurrent, this.askedAt.get(id) ?? 0);
@@ -326,15 +331,22 @@ export class CoreSiteCache {
     }
   }
 
-  private async find(id: string, frequency = USUAL_FREQUENCY): Promise<CachedAnswer | undefined> {
+  private async find(
+    id: string,
+    { updateFrequency = USUAL_FREQUENCY, since = Infinity }: CoreSiteWSPreSets = {},
+  ): Promise<CachedAnswer | undefined> {
     const [row] = await this.db
       .getRecords<{ data: string; expirationTime: number }>(WS_CACHE_TABLE.name, { id })
       .catch(() => []);
 
     // An expiry time that is too far ahead was written when the clock was wrong.
     const timeLeft = row && row.expirationTime - this.clock.now();
+    const isNew = timeLeft > 0 && timeLeft <= updateFrequency + TOLERANCE;
+    const isStale = !row?.expirationTime;
 
-    return row && { data: JSON.parse(row.data), isCurrent: timeLeft > 0 && timeLeft <= frequency + TOLERANCE };
+    return (
+      row && { data: JSON.parse(row.data), isCurrent: isNew || (!isStale && (this.askedAt.get(id) ?? 0) >= since) }
+    );
   }
 }
 

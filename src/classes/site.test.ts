@@ -82,6 +82,19 @@ describe('CoreSite', () => {
     expect(second).not.toBe(first);
   });
 
+  it('asks only once for what a screen shows, however long the site takes, but again after a change', async () => {
+    const since = performance.now();
+    await site.read(INFO);
+    vi.spyOn(site.clock, 'now').mockReturnValue(site.now() + 60000);
+    await site.read(INFO, {}, { since });
+    expect(server.calls).toEqual([INFO]);
+
+    await site.read(INFO, {}, { since: performance.now() });
+    await site.invalidate(INFO);
+    await site.read(INFO, {}, { since });
+    expect(server.calls).toEqual([INFO, INFO, INFO]);
+  });
+
   it('gives an old answer to whom it will do, though another who has asked with them wants none', async () => {
     const answer = await site.read(INFO);
     await site.invalidate(INFO);

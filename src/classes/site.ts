@@ -64,12 +64,12 @@ export interface CoreSiteServices {
 /** A stored site account with its session. */
 export class CoreSite {
   /**
-   * How long a stored answer counts as current, in milliseconds. `FREQUENCY_ALWAYS` is for what depends on the time,
-   * such as whether something is open or may be tried again: it only lasts for as long as one screen takes to load.
+   * How long a stored answer counts as current, in milliseconds. What a screen shows has `FREQUENCY_ALWAYS` by itself.
+   * Longer times are for what nobody can see changing, and for what no screen shows.
    */
-  static readonly FREQUENCY_ALWAYS = 3000;
+  static readonly FREQUENCY_ALWAYS = USUAL_FREQUENCY;
   static readonly FREQUENCY_OFTEN = 120000;
-  static readonly FREQUENCY_USUALLY = USUAL_FREQUENCY;
+  static readonly FREQUENCY_USUALLY = 420000;
   static readonly FREQUENCY_SOMETIMES = 3600000;
   static readonly FREQUENCY_RARELY = 43200000;
 

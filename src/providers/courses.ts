@@ -3,7 +3,7 @@ import { Injectable, inject } from '@angular/core';
 import { CoreError, CoreNetworkError, CoreWSError } from '@classes/errors';
 import type { CoreEvent, CoreSiteEvent } from '@classes/events';
 import type { ServerFunctionName, ServerParams } from '@classes/server';
-import { CoreSite, type CoreSiteWSPreSets } from '@classes/site';
+import { type CoreSite, type CoreSiteWSPreSets } from '@classes/site';
 import { CoreEventsProvider } from './events';
 import { CoreSitesProvider } from './sites';
 
@@ -151,7 +151,7 @@ export class CoreCoursesProvider {
     const { categories } = await site.read(
       'core_courses_get_categories',
       { categoryid: categoryId, addsubcategories: addSubcategories },
-      { updateFrequency: CoreSite.FREQUENCY_SOMETIMES, ...preSets },
+      preSets,
     );
 
     return categories;
@@ -167,11 +167,7 @@ export class CoreCoursesProvider {
     preSets: CoreSiteWSPreSets = {},
   ): Promise<CoreCourseEnrolmentMethodRecord[]> {
     const site = await this.sites.getSite(siteId);
-    const { methods } = await site.read(
-      'core_courses_get_enrolment_methods',
-      { courseid: courseId },
-      { updateFrequency: CoreSite.FREQUENCY_ALWAYS, ...preSets },
-    );
+    const { methods } = await site.read('core_courses_get_enrolment_methods', { courseid: courseId }, preSets);
 
     return methods;
   }
@@ -187,11 +183,7 @@ export class CoreCoursesProvider {
   ): Promise<CoreCourseGuestInfoRecord> {
     const site = await this.sites.getSite(siteId);
 
-    return site.read(
-      'core_courses_get_guest_info',
-      { instanceid: instanceId },
-      { updateFrequency: CoreSite.FREQUENCY_ALWAYS, ...preSets },
-    );
+    return site.read('core_courses_get_guest_info', { instanceid: instanceId }, preSets);
   }
 
   async invalidateCourseGuestEnrolmentInfo(instanceId: number, siteId?: string): Promise<void> {

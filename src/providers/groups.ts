@@ -1,7 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 
 import type { CoreGroupRecord } from '@classes/server';
-import { CoreSite, type CoreSiteWSPreSets } from '@classes/site';
+import type { CoreSiteWSPreSets } from '@classes/site';
 
 import { CoreSitesProvider } from './sites';
 import { CoreTranslateProvider } from './translate';
@@ -37,7 +37,7 @@ export class CoreGroupsProvider {
     const { groups } = await site.read(
       'core_group_get_course_user_groups',
       { courseid: courseId, userid: site.getUserId() },
-      { updateFrequency: CoreSite.FREQUENCY_RARELY, ...preSets },
+      preSets,
     );
 
     return groups;
@@ -67,11 +67,7 @@ export class CoreGroupsProvider {
 
   async getActivityGroupMode(cmId: number, siteId?: string, preSets: CoreSiteWSPreSets = {}): Promise<CoreGroupMode> {
     const site = await this.sites.getSite(siteId);
-    const { groupmode } = await site.read(
-      'core_group_get_activity_groupmode',
-      { cmid: cmId },
-      { updateFrequency: CoreSite.FREQUENCY_RARELY, ...preSets },
-    );
+    const { groupmode } = await site.read('core_group_get_activity_groupmode', { cmid: cmId }, preSets);
 
     return groupmode;
   }
@@ -107,10 +103,6 @@ export class CoreGroupsProvider {
   private async readAllowedGroups(cmId: number, siteId: string | undefined, preSets: CoreSiteWSPreSets) {
     const site = await this.sites.getSite(siteId);
 
-    return site.read(
-      'core_group_get_activity_allowed_groups',
-      { cmid: cmId, userid: site.getUserId() },
-      { updateFrequency: CoreSite.FREQUENCY_RARELY, ...preSets },
-    );
+    return site.read('core_group_get_activity_allowed_groups', { cmid: cmId, userid: site.getUserId() }, preSets);
   }
 }

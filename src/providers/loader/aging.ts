@@ -7,7 +7,7 @@ import { CoreSitesProvider } from '../sites';
 import { CoreTimeUtilsProvider } from '../utils/time';
 
 /** When the user comes back to a screen whose content is older than this, it is read again. In milliseconds. */
-const OLD = CoreSite.FREQUENCY_USUALLY;
+const OLD = CoreSite.FREQUENCY_ALWAYS;
 /** How far the device's idea of the site's time may be off, in milliseconds. */
 const TOLERANCE = 1000;
 

@@ -156,7 +156,12 @@ export class CoreListLoader<
   /** Gives the list with one more page. */
   private async fetchNextPage(): Promise<Answer> {
     const { rows: items, list } = this;
-    const load = { siteId: this.siteId, choices: this.choices, preSets: {} };
+    const load = {
+      siteId: this.siteId,
+      choices: this.choices,
+      preSets: {},
+      unchosen: { since: this.seenSince },
+    };
     const window = windowAt(Math.max(0, items.length - 1), list.pageSize);
     const next = await list.fetch({ ...load, ...window });
     const ids = next.items.map(list.id);

@@ -162,7 +162,7 @@ describe('a loader', () => {
     expect(loader).toMatchObject({ value: undefined, error: refusal });
   });
 
-  it('reads again when the user is back after some minutes, when something opens, and when the day ends', async () => {
+  it('reads again when the user is back, when something opens, and when the day ends', async () => {
     vi.useFakeTimers({ now: new Date(2026, 5, 1, 23, 0) });
     changesAt = [new Date(2026, 5, 1, 23, 30).getTime() / 1000];
     const countWhile = async (minutes: number, isAway = false) => {
@@ -182,7 +182,7 @@ describe('a loader', () => {
 
     void loader.load();
     expect(await countWhile(0)).toBe(1);
-    expect([await countWhile(2, true), await countWhile(10, true)]).toEqual([0, 1]);
+    expect([await countWhile(1 / 60, true), await countWhile(12, true)]).toEqual([0, 1]);
     expect([await countWhile(17), await countWhile(2)]).toEqual([0, 1]);
     expect([await countWhile(28), await countWhile(2)]).toEqual([0, 1]);
   });

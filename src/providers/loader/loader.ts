@@ -26,6 +26,11 @@ export interface CoreLoad<Choices = unknown> {
    * a newer one.
    */
   preSets: CoreSiteWSPreSets;
+  /**
+   * The same for reads that don't depend on the choices: after a choice, what the site has said since the screen opened
+   * still counts.
+   */
+  unchosen: CoreSiteWSPreSets;
 }
 
 /** What `addOwnWork` gets beside the site's answer. */
@@ -124,7 +129,9 @@ export class CoreLoader<T, Choices = unknown, Answer = T, Load extends CoreLoad<
    * For what the screen reads outside of `fetch`: a stored answer is given at once, and the loader loads again when the
    * site has a newer one.
    */
-  readonly preSets: CoreSiteWSPreSets = { onNewer: () => this.reloadSoon() };
+  get preSets(): CoreSiteWSPreSets {
+    return { onNewer: this.onNewer, since: this.since };
+  }
 
   /** What the user has chosen: see `choose`. */
   choices: Choices;
@@ -141,10 +148,18 @@ export class CoreLoader<T, Choices = unknown, Answer = T, Load extends CoreLoad<
   /** The last answer of the site, without the user's own work. */
   protected lastAnswer?: SiteAnswer<Answer>;
 
+  private readonly onNewer = (): void => this.reloadSoon();
+  /** When the user has opened the screen or come back to it, by `performance.now()`. */
+  protected seenSince = 0;
+  /** The same, or when the user has chosen something else since. */
+  private since = 0;
   private readonly events = inject(CoreEventsProvider);
   private readonly logger = inject(CoreLoggerProvider).getInstance('CoreLoader');
   private readonly page = inject(CorePageVisibility, { optional: true });
-  private readonly aging = new CoreAging((isNewHour) => void this.reloadWhenSeen(isNewHour, this.preSets));
+  private readonly aging = new CoreAging((isNewHour) => {
+    this.seenSince = this.since = performance.now();
+    void this.reloadWhenSeen(isNewHour, this.preSets);
+  });
   private hasValue = false;
   /** What was shown before the user chose something else. It comes back when the new choice can't be loaded. */
   private former?: Former<T, Choices, Answer>;
@@ -240,6 +255,9 @@ export class CoreLoader<T, Choices = unknown, Answer = T, Load extends CoreLoad<
 
   /** Shows the stored content at once, however slow the site is, and a newer one as soon as it has come. */
   load(): Promise<void> {
+    this.since = performance.now();
+    this.seenSince ||= this.since;
+
     return this.request(this.preSets);
   }
 
@@ -339,7 +357,9 @@ export class CoreLoader<T, Choices = unknown, Answer = T, Load extends CoreLoad<
   }
 
   protected prepareLoad(preSets: CoreSiteWSPreSets, _isUserWaiting: boolean): Load {
-    return { siteId: this.siteId, choices: this.choices, preSets } as Load;
+    const unchosen = preSets.since ? { ...preSets, since: this.seenSince } : preSets;
+
+    return { siteId: this.siteId, choices: this.choices, preSets, unchosen } as Load;
   }
 
   protected showValue(value: T): void {
@@ -511,7 +531,10 @@ export class CoreLoader<T, Choices = unknown, Answer = T, Load extends CoreLoad<
 
   private reloadSoon(): void {
     clearTimeout(this.newerTimer);
-    this.newerTimer = setTimeout(() => this.destroyed || void this.reload(), NEWER_DELAY);
+    this.newerTimer = setTimeout(
+      () => this.destroyed || void this.reloadWhenSeen(false, { since: this.since }),
+      NEWER_DELAY,
+    );
   }
 }
 

@@ -1,7 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 
 import { CoreError } from '@classes/errors';
-import { CoreSite, type CoreSiteWSPreSets } from '@classes/site';
+import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreConstants } from '@core/constants';
 import { CoreFilepoolProvider } from '@providers/filepool';
 import { CoreSitesProvider } from '@providers/sites';
@@ -28,7 +28,7 @@ export class AddonBadgesProvider {
       'core_badges_get_user_badges',
       { userid: userId, courseid: courseId },
       // Whoever has just earned one looks for it at once.
-      { updateFrequency: CoreSite.FREQUENCY_ALWAYS, ...preSets },
+      preSets,
     );
 
     return badges;

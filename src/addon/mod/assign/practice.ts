@@ -242,7 +242,7 @@ function assignRecord(place: PracticeAssignmentPlace, context: PracticeContext):
       };
     }),
     configs: Object.entries(plugins).flatMap(([plugin, settings]) =>
-      Object.entries(settings).map(([name, value]) => ({
+      Object.entries({ enabled: 1, ...settings }).map(([name, value]) => ({
         subtype: 'assignsubmission' as const,
         plugin,
         name,

@@ -98,7 +98,7 @@ export interface AddonModAssignAssignRecord {
   /** -1 for any number. */
   maxattempts?: number;
   attemptreopenmethod?: 'none' | 'manual' | 'untilpass';
-  /** Settings of the submission and feedback plugins. */
+  /** Settings of the submission and feedback plugins: of each that is used at least one, such as `enabled`. */
   configs?: AddonModAssignConfigRecord[];
   /** What the user who asks may do. */
   canviewallsubmissions?: boolean;

@@ -1,13 +1,10 @@
 import { Injectable, inject } from '@angular/core';
 
 import type { ServerAnswer } from '@classes/server';
-import { CoreSite, type CoreSiteWSPreSets } from '@classes/site';
+import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreSitesProvider } from '@providers/sites';
 
 import type { CoreGradesServerTable } from '../server';
-
-/** Whoever has just finished a quiz looks here next. */
-const NEWEST = { updateFrequency: CoreSite.FREQUENCY_ALWAYS };
 
 /** Reads the grades of a site's courses. */
 @Injectable({ providedIn: 'root' })
@@ -20,7 +17,7 @@ export class CoreGradesProvider {
     preSets: CoreSiteWSPreSets = {},
   ): Promise<ServerAnswer<'core_grades_get_course_grades'>['grades']> {
     const site = await this.sites.getSite(siteId);
-    const { grades } = await site.read('core_grades_get_course_grades', {}, { ...NEWEST, ...preSets });
+    const { grades } = await site.read('core_grades_get_course_grades', {}, preSets);
 
     return grades;
   }
@@ -37,7 +34,7 @@ export class CoreGradesProvider {
   ): Promise<CoreGradesServerTable> {
     const site = await this.sites.getSite(siteId);
 
-    return site.read('core_grades_get_table', { courseid: courseId, userid: userId }, { ...NEWEST, ...preSets });
+    return site.read('core_grades_get_table', { courseid: courseId, userid: userId }, preSets);
   }
 
   async invalidateCourseGradesTable(courseId: number, userId: number, siteId?: string): Promise<void> {

@@ -40,7 +40,7 @@ export interface CoreUserProfileHandler extends CoreDelegateHandler {
     courseId?: number,
     navOptions?: CoreCourseUserOptions,
     admOptions?: CoreCourseUserOptions,
-    load?: Omit<CoreLoad, 'choices'>,
+    load?: Pick<CoreLoad, 'siteId' | 'preSets'>,
   ): boolean | Promise<boolean>;
   getDisplayData(user: CoreUserRecord, courseId?: number): CoreUserProfileHandlerData;
 }

@@ -38,7 +38,7 @@ export interface AddonModAssignOutcomeRecord {
 }
 
 export interface AddonModAssignGradeInfoRecord {
-  /** The highest grade. */
+  /** The highest grade; 0 where there are only comments, unless there is a scale. */
   grade?: number;
   outcomes?: AddonModAssignOutcomeRecord[];
   disabled?: boolean;
@@ -60,7 +60,7 @@ export function describeGrading(
 ): { grade: AddonModAssignGradeFormData; gradeInfo: AddonModAssignGradeInfoRecord } {
   const options = (names: string[]): AddonModAssignGradeOption[] =>
     [noGrade, ...names].map((label, value) => ({ value, label }));
-  const scale = grading?.scale && options(grading.scale);
+  const scale = grading?.scale?.length ? options(grading.scale) : undefined;
 
   return {
     grade: {

@@ -300,3 +300,35 @@ test('who can’t save grades here reads them, and finds the way to the site', a
   await expect(review(app).getByRole('textbox')).toHaveCount(0);
   await expect(review(app).getByRole('button', { name: 'Save' })).toHaveCount(0);
 });
+
+test('what was changed after it was graded waits for a grade, and where there are none only a comment is asked for', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  const lea = submissionsAt(site.world).find(({ user }) => user === site.world.getUser('lea')!.id)!;
+  lea.timemodified = site.world.time;
+  const { data } = site.world.getModules('assign').find(({ name }) => name === 'Reading diary')!;
+  data.grade = 0;
+  await openReview(app, openCourse, 'Lea');
+  const chip = 'Changed since it was graded';
+  await expect(row(app, 'Lea').getByText(chip)).toBeVisible();
+  await expect(review(app).getByText(chip)).toBeVisible();
+  await field(app).fill('18');
+  await field(app).press('Enter');
+  await expect(app.getByText(chip)).toHaveCount(0);
+  await expect(row(app, 'Lea').getByText('Graded')).toBeVisible();
+
+  await app.goBack();
+  await app.goBack();
+  await openList(app, 'Reading diary');
+  await row(app, 'Mina').click();
+  await expect(review(app).getByText(/Grade out of|Current grade/)).toHaveCount(0);
+  await review(app).getByRole('button', { name: 'Edit Feedback comments' }).click();
+  await app.getByRole('textbox', { name: 'Feedback comments' }).fill('I like the cog.');
+  await app.getByRole('button', { name: 'Done' }).click();
+  await review(app).getByRole('button', { name: 'Save' }).click();
+  await expect
+    .poll(() => gradesAt(site.world).at(-1))
+    .toMatchObject({ comment: expect.stringContaining('the cog'), grade: null });
+});

@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test';
 
+import { changeAnswers } from '../../../../testing/answers';
 import { expectKept, tapCourse } from '../../../../testing/application';
 import { expect, test } from '../../../../testing/e2e';
 import { submissionsAt } from '../practice/assignments';
@@ -204,4 +205,69 @@ test('what is not handed in here asks for nothing, and a locked submission canâ€
   await app.getByText('Reading diary').click();
   await expect(app.getByText(/locked/).first()).toBeVisible();
   await expect(app.getByRole('button', { name: 'Edit submission' })).toHaveCount(0);
+});
+
+test('the first submission can be written where the site has no record of it, or else the page says why not', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  let isKnown = true;
+  changeAnswers(site, 'mod_assign_get_submission_status', (status) => delete status.submission);
+  changeAnswers(site, 'mod_assign_get_assignments', ({ assignments }) => {
+    assignments.forEach((assign) => (assign.configs = isKnown ? assign.configs : []));
+  });
+  await openCourse(COURSE);
+  await open(app, 'Until noon');
+  await app.getByRole('button', { name: 'Add submission' }).click();
+  await form(app).getByRole('textbox', { name: 'Text' }).fill('The first word');
+  await choose(app, 'first.txt');
+  await save(app);
+  await expect
+    .poll(() => submissionsAt(site.world).at(-1))
+    .toMatchObject({ text: expect.stringContaining('first word') });
+  expect(submissionsAt(site.world).at(-1)!.files).toHaveLength(1);
+
+  isKnown = false;
+  await expect(form(app)).toBeHidden();
+  await app.goBack();
+  await open(app, 'Essay outline');
+  await app.getByRole('button', { name: 'Refresh' }).last().click();
+  await app.getByRole('button', { name: 'Add submission' }).click();
+  await expect(form(app).getByText("The app doesn't know what belongs into this submission.")).toBeVisible();
+  await expect(form(app).getByRole('link', { name: 'Open in browser' })).toHaveAttribute('href', /module\?id=/);
+  await expect(form(app).getByRole('button', { name: 'Save' })).toBeHidden();
+});
+
+test('an assignment can be written in from the hour at which it opens, also without a connection', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  await app.clock.install();
+  const { data } = site.world.getModules('assign').find(({ name }) => name === 'Not yet open')!;
+  data.allowsubmissionsfromdate = site.world.time + 3600;
+  const add = app.getByRole('button', { name: 'Add submission' });
+  await openCourse(COURSE);
+  await open(app, 'Not yet open');
+  await expect(app.getByText('and submit your work, from')).toBeVisible();
+  await expect(add).toBeHidden();
+  await app.context().setOffline(true);
+  site.world.pass(3601);
+  await app.clock.fastForward(3602000);
+  await add.click();
+  await editor(app).fill('On the hour');
+  await save(app);
+  await expect(app.getByText('Not sent yet')).toBeVisible();
+  await app.context().setOffline(false);
+  await expect.poll(() => submissionsAt(site.world).at(-1)!.text).toContain('On the hour');
+});
+
+test('what nobody can hand in is never overdue', async ({ app, site, openCourse }) => {
+  const { data } = site.world.getModules('assign').find(({ name }) => name === 'A talk in the museum')!;
+  data.duedate = site.world.time - 86400;
+  await openCourse(COURSE);
+  await open(app, 'A talk in the museum');
+  await expect(app.locator('addon-mod-assign-submission').getByText('Due date')).toBeVisible();
+  await expect(app.locator('addon-mod-assign-index').getByText(/Overdue/)).toHaveCount(0);
 });

@@ -132,6 +132,11 @@ export function gradingStatusOf(userId: number, place: PracticeAssignmentPlace, 
   return isGraded(grade) ? 'graded' : 'notgraded';
 }
 
+/** Otherwise there are only comments. */
+function takesGrade({ module: { data } }: PracticeAssignmentPlace): boolean {
+  return !!data.scale || data.grade !== 0;
+}
+
 function isGraded(grade?: PracticeGrade): boolean {
   return !!grade && (grade.grade !== null || !!grade.rubric);
 }
@@ -161,7 +166,10 @@ export function participantsOf(
         groupids: place.course.groups.filter(({ members }) => members.has(id)).map((group) => group.id),
         status,
         gradingstatus: gradingStatusOf(id, place, world),
-        needsgrading: status === 'submitted' && (!isGraded(grade) || grade!.timemodified < submission!.timemodified),
+        needsgrading:
+          takesGrade(place) &&
+          status === 'submitted' &&
+          (!isGraded(grade) || grade!.timemodified < submission!.timemodified),
       };
     })
     .sort((first, second) => (first.userfullname ?? '').localeCompare(second.userfullname ?? ''));

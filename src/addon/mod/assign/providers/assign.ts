@@ -3,7 +3,7 @@ import { Injectable, inject } from '@angular/core';
 import type { CoreSiteFile } from '@classes/attachment';
 import { CoreError } from '@classes/errors';
 import type { CoreSiteEvent } from '@classes/events';
-import { CoreSite, type CoreSiteWSPreSets } from '@classes/site';
+import { type CoreSite, type CoreSiteWSPreSets } from '@classes/site';
 import { type CoreOfflineItem, isInForce } from '@providers/offline/item';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
@@ -14,6 +14,7 @@ import type {
   AddonModAssignPluginRecord,
   AddonModAssignSubmissionStatusRecord,
 } from '../server';
+import { hasOpenedSince } from '../classes/opening';
 import { type AddonModAssignGradeWork, AddonModAssignOfflineProvider, type AddonModAssignWork } from './offline';
 
 /** A submission that was saved, by its ids. */
@@ -91,11 +92,32 @@ export class AddonModAssignProvider {
     const userid = userId === site.getUserId() ? 0 : userId;
 
     // Whether something can be handed in depends on the hour.
-    return site.read(
-      'mod_assign_get_submission_status',
-      { assignid, userid },
-      { updateFrequency: CoreSite.FREQUENCY_ALWAYS, ...preSets },
-    );
+    return site.read('mod_assign_get_submission_status', { assignid, userid }, preSets);
+  }
+
+  /** The same for whoever is signed in. What the site has said before the assignment was opened no longer counts after that. */
+  async getOwnSubmissionStatus(
+    assign: AddonModAssignAssignRecord,
+    siteId?: string,
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<AddonModAssignSubmissionStatusRecord> {
+    const site = await this.site(siteId);
+    let askedAt = performance.now();
+    const status = await this.getSubmissionStatus(assign.id, 0, site.getId(), {
+      ...preSets,
+      onStored: (isCurrent, time) => {
+        askedAt = time;
+        preSets.onStored?.(isCurrent, time);
+      },
+    });
+    const now = site.now();
+    // Of an answer from before this start of the application nobody knows more.
+    const time = askedAt && now - performance.now() + askedAt;
+    const { lastattempt } = status;
+
+    return hasOpenedSince(assign, status, time / 1000, now / 1000)
+      ? { ...status, lastattempt: { ...lastattempt, canedit: true } }
+      : status;
   }
 
   async invalidateSubmissionStatus(assignid: number, siteId?: string): Promise<void> {
@@ -193,11 +215,7 @@ export class AddonModAssignProvider {
     preSets?: CoreSiteWSPreSets,
   ): Promise<AddonModAssignAssignRecord> {
     const site = await this.site(siteId);
-    const { assignments } = await site.read(
-      'mod_assign_get_assignments',
-      { courseids: [courseId] },
-      { updateFrequency: CoreSite.FREQUENCY_SOMETIMES, ...preSets },
-    );
+    const { assignments } = await site.read('mod_assign_get_assignments', { courseids: [courseId] }, preSets);
     const assign = assignments.find(isWanted);
     if (!assign) {
       throw new CoreError(this.translate.instant('core.course.erroropenmodule'));

@@ -177,7 +177,8 @@ test('who gets another attempt can read what was said to the last one', async ()
   });
   expect(submission!.status).toBe('reopened');
   const seenByGrader = await provider.getSubmissionStatus(assign.id, idOf('omar'), siteId);
-  expect(seenByGrader.grading).toMatchObject({ grade: undefined, gradebookgrade: 9 });
+  const { grading } = seenByGrader;
+  expect([grading!.grade, grading!.gradebookgrade]).toEqual([undefined, 9]);
   expect(provider.getPluginText(feedback!.plugins![0])).toBe('Name your sources');
 });
 

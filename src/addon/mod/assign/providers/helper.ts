@@ -20,6 +20,12 @@ export interface AddonModAssignState {
   color: string;
 }
 
+/** Of the plugins that the application brings along, for the time before the site names them. */
+const PLUGIN_NAMES: Record<string, string | undefined> = {
+  file: 'addon.mod_assign.pluginfile',
+  onlinetext: 'addon.mod_assign.pluginonlinetext',
+};
+
 /** In seconds: by then somebody has to act. */
 const SOON = 2 * 24 * 3600;
 
@@ -88,6 +94,24 @@ export class AddonModAssignHelperProvider {
     return pluginData;
   }
 
+  /**
+   * What the user may edit. Before anything is handed in a site may have no record of it: then the assignment's settings
+   * name the parts.
+   */
+  getPluginsToEdit(
+    assign: AddonModAssignAssignRecord,
+    submission?: AddonModAssignSubmissionRecord,
+  ): AddonModAssignPluginRecord[] {
+    if (submission?.plugins?.length) {
+      return submission.plugins;
+    }
+    const settings = (assign.configs ?? []).filter(({ subtype }) => subtype === 'assignsubmission');
+
+    return [...new Set(settings.map(({ plugin }) => plugin))]
+      .filter((type) => pluginConfig(assign, 'assignsubmission', type)['enabled'] !== '0')
+      .map((type) => ({ type, name: PLUGIN_NAMES[type] ? this.translate.instant(PLUGIN_NAMES[type]) : type }));
+  }
+
   /** The names of those plugins of a submission that can't be edited here. */
   async getUnsupportedEditPlugins(plugins: AddonModAssignPluginRecord[]): Promise<string[]> {
     await this.delegate.handlersLoaded();
@@ -124,28 +148,36 @@ export class AddonModAssignHelperProvider {
     };
   }
 
-  /** @param isDue The viewer is the one who has to grade it. */
+  /** @param isDue The viewer has to grade it, perhaps once more. */
   describeGradingStatus(status: string | undefined, isDue = false): { key: string; color: string } {
     if (!status) {
       return { key: '', color: '' };
     }
-    const isDone = status === 'graded' || status === 'released';
+    const isDone = !isDue && (status === 'graded' || status === 'released');
     const isWorkflow = status !== 'graded' && status !== 'notgraded';
 
     return {
-      key: `addon.mod_assign.${isWorkflow ? 'markingworkflowstate' : ''}${status}`,
+      key:
+        isDue && status === 'graded'
+          ? 'addon.mod_assign.changedsincegraded'
+          : `addon.mod_assign.${isWorkflow ? 'markingworkflowstate' : ''}${status}`,
       color: isDone ? 'good' : isDue ? 'due' : '',
     };
   }
 
   /**
-   * How much time is left until the due date, or how the submission stands to it.
+   * How much time is left until the due date, or how the submission stands to it. What nobody can hand in is never overdue.
    *
    * @param submitted When it was handed in, in seconds; 0 for not yet.
    * @param now At the site, in seconds.
    */
-  describeTimeRemaining(duedate: number, submitted: number, now: number): { text: string; class: string } {
-    if (!duedate) {
+  describeTimeRemaining(
+    { submissionsenabled }: AddonModAssignAssignRecord,
+    duedate: number,
+    submitted: number,
+    now: number,
+  ): { text: string; class: string } {
+    if (!duedate || (submissionsenabled === false && duedate < now)) {
       return { text: '', class: '' };
     }
     const end = submitted || now;

@@ -59,9 +59,10 @@ export class AddonModAssignPrefetchHandler extends CoreCourseModuleBasePrefetchH
   ): Promise<void> {
     const { siteId, preSets } = options;
     const assign = await this.assignments.getAssignment(courseId, module.id, siteId, JUST_READ);
+    const own = assign.canviewownsubmission && !assign.canviewallsubmissions;
     const statuses = assign.canviewallsubmissions
       ? await this.downloadAll(assign.id, module.id, options)
-      : [await this.assignments.getSubmissionStatus(assign.id, 0, siteId, preSets)];
+      : await Promise.all(own ? [this.assignments.getSubmissionStatus(assign.id, 0, siteId, preSets)] : []);
     const plugins = statuses
       .flatMap(({ submission, previousattempt, feedback }) => [submission, previousattempt, feedback])
       .flatMap((part) => part?.plugins ?? []);

@@ -3,6 +3,7 @@ import type { Injector } from '@angular/core';
 import { afterEach, beforeEach, expect, it, test } from 'vitest';
 
 import type { CoreAttachment } from '@classes/attachment';
+import { CoreCourseProvider } from '@core/course/providers/course';
 import { CoreFeaturesProvider } from '@providers/features';
 import { CoreFileProvider } from '@providers/file';
 import { CoreOfflineQueue } from '@providers/offline/queue';
@@ -19,6 +20,7 @@ import type { AddonModAssignAssignRecord } from '../server';
 import { AddonModAssignProvider } from './assign';
 import { AddonModAssignHelperProvider } from './helper';
 import { AddonModAssignOfflineProvider } from './offline';
+import { AddonModAssignPrefetchHandler } from './prefetch-handler';
 
 const SAVE = 'mod_assign_save_submission';
 
@@ -220,6 +222,15 @@ test('too many words are refused before anything is kept', async () => {
   expect(await helper.prepareSubmissionData(assign, submission!, words(500), true)).toHaveProperty('onlinetext');
   // A part that has not been loaded says nothing, and above all not that it is empty.
   expect(await helper.prepareSubmissionData(assign, submission!, {}, true)).toEqual({});
+});
+
+test('people without a submission of their own can take an assignment along', async () => {
+  const assign = find('Reading diary');
+  site.world.getModule(assign.cmid)!.module.rights = { 'assign:submit': [] };
+  const [{ id, course }] = site.world.getModules('assign').filter((module) => module.id === assign.cmid);
+  const module = await services.get(CoreCourseProvider).getModule(id, course, siteId);
+  await services.get(AddonModAssignPrefetchHandler).prefetch(module, course, true, undefined, siteId);
+  expect(site.calls).not.toContain('mod_assign_get_submission_status');
 });
 
 it.each([

@@ -134,7 +134,9 @@ export class AddonModAssignSyncProvider extends CoreSyncBaseProvider<AddonModAss
     });
     const gradingstatus = status.lastattempt?.gradingstatus ?? '';
     const isGraded = typeof status.grading?.grade === 'number' || !!status.feedback?.advancedgrade;
-    const needsgrading = status.submission?.status === 'submitted' && !isGraded;
+    const { maxgrade, scale } = status.grading ?? {};
+    const takesGrade = maxgrade !== 0 || !!scale?.length;
+    const needsgrading = takesGrade && status.submission?.status === 'submitted' && !isGraded;
     if (values.applytoall || values.addattempt) {
       await site.invalidate('mod_assign_get_submissions', { assignid });
     }

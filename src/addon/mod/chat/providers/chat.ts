@@ -1,6 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 
-import { CoreSite, type CoreSiteWSPreSets } from '@classes/site';
+import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreUserProvider } from '@core/user/providers/user';
 import { CoreSitesProvider } from '@providers/sites';
 
@@ -53,7 +53,7 @@ export class AddonModChatProvider {
       'mod_chat_get_chat',
       { cmid },
       // The next session depends on the hour.
-      { updateFrequency: CoreSite.FREQUENCY_ALWAYS, ...preSets },
+      preSets,
     );
   }
 

@@ -2,7 +2,7 @@ import { Injectable, inject } from '@angular/core';
 
 import { CoreError } from '@classes/errors';
 import type { CoreSiteEvent } from '@classes/events';
-import { CoreSite, type CoreSiteWSPreSets } from '@classes/site';
+import { type CoreSite, type CoreSiteWSPreSets } from '@classes/site';
 import { CoreAppProvider } from '@providers/app';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreSitesProvider } from '@providers/sites';
@@ -115,7 +115,7 @@ export class AddonModDataProvider {
       };
     }
 
-    return site.read('mod_data_get_entries', query, { updateFrequency: CoreSite.FREQUENCY_ALWAYS, ...preSets });
+    return site.read('mod_data_get_entries', query, preSets);
   }
 
   async getEntry(

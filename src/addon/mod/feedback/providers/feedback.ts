@@ -1,7 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 
 import type { CoreSiteEvent } from '@classes/events';
-import { CoreSite, type CoreSiteWSPreSets } from '@classes/site';
+import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreSitesProvider } from '@providers/sites';
 
 import type {
@@ -29,7 +29,7 @@ export class AddonModFeedbackProvider {
       'mod_feedback_get_feedback',
       { cmid },
       // Whether it is open depends on the hour.
-      { updateFrequency: CoreSite.FREQUENCY_ALWAYS, ...preSets },
+      preSets,
     );
   }
 

@@ -2,7 +2,7 @@ import { Injectable, inject } from '@angular/core';
 
 import { isRefusal } from '@classes/errors';
 import type { CoreSiteEvent } from '@classes/events';
-import { CoreSite, type CoreSiteWSPreSets } from '@classes/site';
+import { type CoreSite, type CoreSiteWSPreSets } from '@classes/site';
 import { CoreConfigProvider } from '@providers/config';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreGroupsProvider } from '@providers/groups';
@@ -76,7 +76,7 @@ export class AddonModForumProvider {
       'mod_forum_get_forum',
       { cmid: cmId },
       // Whether the user may write depends on the hour.
-      { updateFrequency: CoreSite.FREQUENCY_ALWAYS, ...preSets },
+      preSets,
     );
   }
 

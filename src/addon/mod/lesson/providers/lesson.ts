@@ -1,6 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 
-import { CoreSite, type CoreSiteWSPreSets } from '@classes/site';
+import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreCoursePreflightProvider } from '@core/course/providers/preflight';
 import type { CoreCourseActivityUnderWay } from '@core/course/providers/under-way';
 import { CoreSitesProvider } from '@providers/sites';
@@ -37,7 +37,6 @@ export class AddonModLessonProvider {
       'mod_lesson_get_lesson',
       { lessonid: lessonId },
       {
-        updateFrequency: CoreSite.FREQUENCY_ALWAYS,
         unstored: await this.getPassword(lessonId, site.getId()),
         ...preSets,
       },

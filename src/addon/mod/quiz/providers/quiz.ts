@@ -2,7 +2,7 @@ import { Injectable, inject } from '@angular/core';
 
 import { CoreError } from '@classes/errors';
 import type { CoreSiteEvent } from '@classes/events';
-import { CoreSite, type CoreSiteWSPreSets } from '@classes/site';
+import { type CoreSite, type CoreSiteWSPreSets } from '@classes/site';
 import { CoreCoursePreflightProvider } from '@core/course/providers/preflight';
 import type { CoreCourseActivityUnderWay } from '@core/course/providers/under-way';
 import type { CoreQuestionAnswers } from '@core/question/server';
@@ -71,11 +71,7 @@ export class AddonModQuizProvider {
     siteId?: string,
     preSets?: CoreSiteWSPreSets,
   ): Promise<AddonModQuizAccessRecord> {
-    return (await this.site(siteId)).read(
-      'mod_quiz_get_quiz_access_information',
-      { quizid },
-      { updateFrequency: CoreSite.FREQUENCY_ALWAYS, ...preSets },
-    );
+    return (await this.site(siteId)).read('mod_quiz_get_quiz_access_information', { quizid }, preSets);
   }
 
   async getUserAttempts(
@@ -85,13 +81,7 @@ export class AddonModQuizProvider {
   ): Promise<AddonModQuizAttemptRecord[]> {
     const site = await this.site(siteId);
 
-    return (
-      await site.read(
-        'mod_quiz_get_user_attempts',
-        { quizid },
-        { updateFrequency: CoreSite.FREQUENCY_ALWAYS, ...preSets },
-      )
-    ).attempts;
+    return (await site.read('mod_quiz_get_user_attempts', { quizid }, preSets)).attempts;
   }
 
   /** Quizzes with an attempt that is not finished, as far as the device knows. */
@@ -295,11 +285,7 @@ export class AddonModQuizProvider {
     preSets?: CoreSiteWSPreSets,
   ): Promise<AddonModQuizRecord> {
     const site = await this.site(siteId);
-    const { quizzes } = await site.read(
-      'mod_quiz_get_quizzes_by_courses',
-      { courseids: [courseId] },
-      { updateFrequency: CoreSite.FREQUENCY_SOMETIMES, ...preSets },
-    );
+    const { quizzes } = await site.read('mod_quiz_get_quizzes_by_courses', { courseids: [courseId] }, preSets);
     const quiz = quizzes.find(isWanted);
     if (!quiz) {
       throw new CoreError(this.translate.instant('core.course.erroropenmodule'));

@@ -1,7 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 
 import { CoreError } from '@classes/errors';
-import { CoreSite, type CoreSiteWSPreSets } from '@classes/site';
+import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreCourseProvider } from '@core/course/providers/course';
 import { decodePath } from '@platform/files/addresses';
 import { CoreEventsProvider } from '@providers/events';
@@ -101,11 +101,7 @@ export class AddonModScormProvider implements CorePackageResultsTaker {
     siteId: string,
     preSets?: CoreSiteWSPreSets,
   ): Promise<AddonModScormAttemptsRecord> {
-    return (await this.sites.getSite(siteId)).read(
-      'mod_scorm_get_attempts',
-      { scormid },
-      { updateFrequency: CoreSite.FREQUENCY_ALWAYS, ...preSets },
-    );
+    return (await this.sites.getSite(siteId)).read('mod_scorm_get_attempts', { scormid }, preSets);
   }
 
   /** The same with the learner's own work. */

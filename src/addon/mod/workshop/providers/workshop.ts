@@ -2,7 +2,7 @@ import { Injectable, inject } from '@angular/core';
 
 import { isRefusal } from '@classes/errors';
 import type { CoreSiteEvent } from '@classes/events';
-import { CoreSite, type CoreSiteWSPreSets } from '@classes/site';
+import type { CoreSiteWSPreSets } from '@classes/site';
 import type { CoreListPart } from '@providers/loader/list-loader';
 import { CoreSitesProvider } from '@providers/sites';
 
@@ -49,7 +49,7 @@ export class AddonModWorkshopProvider {
       'mod_workshop_get_workshop',
       { cmid },
       // Phases and deadlines say what the user may do.
-      { updateFrequency: CoreSite.FREQUENCY_ALWAYS, ...preSets },
+      preSets,
     );
   }
 

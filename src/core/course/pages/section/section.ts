@@ -4,7 +4,6 @@ import { IonHeader } from '@ionic/angular/ion-header';
 import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
-import { CoreSite } from '@classes/site';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
@@ -100,11 +99,7 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
   readonly contents = new CoreLoader<CoreCourseSectionRecord[], unknown, CoreCourseSectionRecord[]>({
     fetch: async ({ siteId, preSets }) => {
       const [sections] = await Promise.all([
-        // Sections and activities open at a certain hour.
-        this.courseProvider.readSections(this.course.id, siteId, {
-          updateFrequency: CoreSite.FREQUENCY_ALWAYS,
-          ...preSets,
-        }),
+        this.courseProvider.readSections(this.course.id, siteId, preSets),
         this.formats.handlersLoaded(),
         this.helper.handlersLoaded(),
       ]);

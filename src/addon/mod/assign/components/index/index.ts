@@ -176,11 +176,12 @@ export class AddonModAssignIndexComponent extends CoreCourseActivityIndexBaseCom
     this.summary = summarise(inGroup(participants, this.group), assign);
   }
 
-  private describeDates({ duedate = 0, cutoffdate = 0 }: AddonModAssignAssignRecord): void {
+  private describeDates(assign: AddonModAssignAssignRecord): void {
+    const { duedate = 0, cutoffdate = 0, submissionsenabled } = assign;
     const now = this.time.timestamp();
-    this.timeRemaining = this.helper.describeTimeRemaining(duedate, 0, now).text;
+    this.timeRemaining = this.helper.describeTimeRemaining(assign, duedate, 0, now).text;
     this.lateSubmissions =
-      duedate && duedate < now && cutoffdate
+      duedate && duedate < now && cutoffdate && submissionsenabled !== false
         ? this.translate.instant(
             cutoffdate > now
               ? 'addon.mod_assign.latesubmissionsaccepted'

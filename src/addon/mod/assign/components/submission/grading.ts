@@ -87,6 +87,11 @@ export class AddonModAssignGrading implements OnDestroy {
     return !!this.grading?.cansave;
   }
 
+  /** Otherwise there are only comments. */
+  get takesGrade(): boolean {
+    return this.grade.method === 'simple' && (!!this.grade.scale || this.gradeInfo.grade !== 0);
+  }
+
   get hasChanged(): boolean {
     return !!Object.keys(this.changes).length || !!Object.keys(this.feedbackDrafts).length;
   }
@@ -243,7 +248,7 @@ export class AddonModAssignGrading implements OnDestroy {
     }
 
     return {
-      ...(isGiven && this.grade.method === 'simple' && !this.grade.disabled && { grade: this.readGrade() }),
+      ...(isGiven && this.takesGrade && !this.grade.disabled && { grade: this.readGrade() }),
       ...(chosen.length && {
         outcomes: chosen.map(([item, value]) => ({ itemnumber: Number(item), value })),
       }),

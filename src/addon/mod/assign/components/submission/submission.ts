@@ -143,6 +143,11 @@ export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
       this.describeDates(content);
       void this.grading.show(assign, this.submitId ?? this.site.getUserId(), status.user, status, gradeItem);
     },
+    changesAt: ({ assign: { allowsubmissionsfromdate, cutoffdate }, lastAttempt }) => [
+      allowsubmissionsfromdate,
+      cutoffdate,
+      lastAttempt?.extensionduedate,
+    ],
     errorMessage: 'addon.mod_assign.errorloadsubmission',
   });
 
@@ -272,7 +277,12 @@ export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
   private async read({ siteId, preSets }: CoreLoad): Promise<Answer> {
     const assign = await this.assignments.getAssignment(this.courseId, this.moduleId, siteId, preSets);
 
-    return { assign, status: await this.assignments.getSubmissionStatus(assign.id, this.submitId, siteId, preSets) };
+    return {
+      assign,
+      status: this.isOwn
+        ? await this.assignments.getOwnSubmissionStatus(assign, siteId, preSets)
+        : await this.assignments.getSubmissionStatus(assign.id, this.submitId, siteId, preSets),
+    };
   }
 
   private async addOwnWork(
@@ -292,7 +302,7 @@ export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
     const item = this.isOwn ? this.offline.findSubmission(items, siteId) : undefined;
     const gradeItem = this.isOwn ? undefined : (waiting as CoreOfflineItem<AddonModAssignGradeWork> | undefined);
     const [unsupportedEditPlugins, isPreviousAttemptEmpty] = await Promise.all([
-      this.helper.getUnsupportedEditPlugins(status.submission?.plugins ?? []),
+      this.helper.getUnsupportedEditPlugins(this.helper.getPluginsToEdit(assign, status.submission)),
       this.helper.isPreviousAttemptEmpty(assign, status.previousattempt),
     ]);
 
@@ -309,7 +319,14 @@ export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
 
   private describe(
     assign: AddonModAssignAssignRecord,
-    { submission: newest, lastattempt, feedback, user, memberstosubmit = [] }: AddonModAssignSubmissionStatusRecord,
+    {
+      submission: newest,
+      lastattempt,
+      feedback,
+      grading,
+      user,
+      memberstosubmit = [],
+    }: AddonModAssignSubmissionStatusRecord,
     item?: CoreOfflineItem<AddonModAssignSubmissionWork>,
   ) {
     const known = this.shown?.userSubmission;
@@ -323,9 +340,12 @@ export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
     const needsStatement = !!assign.requiresubmissionstatement;
     const statement = (needsStatement && assign.submissionstatement) || '';
     const lacksStatement = needsStatement && !statement;
+    const gradedAt = grading?.timemodified ?? 0;
+    const isChanged = gradedAt > 0 && gradedAt < (submission?.timemodified ?? 0);
+    const isDone = ['graded', 'released'].includes(lastattempt?.gradingstatus ?? '');
     const gradingStatus = this.helper.describeGradingStatus(
       submission ? lastattempt?.gradingstatus : '',
-      this.isGrading && isSubmitted,
+      this.isGrading && isSubmitted && (!isDone || isChanged),
     );
     const { maxattempts } = assign;
 
@@ -365,7 +385,7 @@ export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
     const now = this.time.timestamp();
     const due = Math.max(duedate, lastAttempt?.extensionduedate ?? 0);
     const handedIn = isSubmittedForGrading ? userSubmission!.timemodified : 0;
-    const remaining = this.helper.describeTimeRemaining(duedate && due, handedIn, now);
+    const remaining = this.helper.describeTimeRemaining(assign, duedate && due, handedIn, now);
     this.timeRemaining = remaining.text;
     this.timeRemainingClass = remaining.class;
     this.fromDate = allowsubmissionsfromdate > now ? this.time.formatDate(allowsubmissionsfromdate * 1000) : '';

@@ -17,6 +17,7 @@ import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { CoreError } from '@classes/errors';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreForm } from '@components/form/core-form';
+import { CoreCourseProvider } from '@core/course/providers/course';
 import { CoreFileUploaderHelperProvider } from '@core/fileuploader/providers/helper';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CORE_FORM_AROUND, type CoreFormAround } from '@directives/form-draft';
@@ -49,7 +50,10 @@ declare module '@classes/pages' {
 
 interface Content {
   assign: AddonModAssignAssignRecord;
+  /** Nothing where nobody knows what it consists of. */
   submission?: AddonModAssignSubmissionRecord;
+  /** Of the assignment on the site, where that is so. */
+  url?: string;
   canEdit: boolean;
   item?: CoreOfflineItem<AddonModAssignSubmissionWork>;
 }
@@ -94,6 +98,7 @@ export class AddonModAssignEditPage implements CoreFormAround, DoCheck, OnDestro
 
   private readonly app = inject(CoreAppProvider);
   private readonly assignments = inject(AddonModAssignProvider);
+  private readonly courses = inject(CoreCourseProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly events = inject(CoreEventsProvider);
   private readonly helper = inject(AddonModAssignHelperProvider);
@@ -132,9 +137,21 @@ export class AddonModAssignEditPage implements CoreFormAround, DoCheck, OnDestro
       const item = await this.offline.getSubmission(assign.id, siteId);
       // Whoever writes on from an old version has it refused in the end. What waits goes on from that which it was made from.
       const fresh = item && isWaiting(item) ? { lastKnown: true } : PRESENT;
-      const { submission, lastattempt } = await this.assignments.getSubmissionStatus(assign.id, 0, siteId, fresh);
+      const { submission, lastattempt } = await this.assignments.getOwnSubmissionStatus(assign, siteId, fresh);
+      const plugins = this.helper.getPluginsToEdit(assign, submission);
+      const module = plugins.length
+        ? undefined
+        : await this.courses
+            .getModule(this.moduleId, this.courseId, siteId, { lastKnown: true })
+            .catch(() => undefined);
 
-      return { assign, submission, item, canEdit: lastattempt?.canedit !== false };
+      return {
+        assign,
+        submission: plugins.length ? { id: 0, timemodified: 0, ...submission, plugins } : undefined,
+        url: module?.url,
+        item,
+        canEdit: lastattempt?.canedit !== false,
+      };
     },
     onShown: ({ assign, submission, item, canEdit }) => {
       this.assign = assign;
@@ -144,8 +161,11 @@ export class AddonModAssignEditPage implements CoreFormAround, DoCheck, OnDestro
         assign.requiresubmissionstatement && !assign.submissiondrafts ? (assign.submissionstatement ?? '') : '';
       // The screen before may be old: nobody should write for an hour what the site won't take. What was done in time may
       // still be on its way.
-      void this.begin(!canEdit && !(item && isWaiting(item)));
+      if (submission) {
+        void this.begin(!canEdit && !(item && isWaiting(item)));
+      }
     },
+    isEmpty: ({ submission }) => !submission,
     isEdited: () => !!this.userSubmission,
     errorMessage: 'addon.mod_assign.errorloadsubmission',
   });

@@ -82,12 +82,12 @@ export class AddonModDataIndexComponent extends CoreCourseActivityIndexBaseCompo
 
   readonly content = new CoreLoader<Content, Choice, Answer>({
     choices: { groupId: 0, search: NO_SEARCH },
-    fetch: async ({ siteId, preSets, choices: { groupId, search } }) => {
+    fetch: async ({ siteId, preSets, unchosen, choices: { groupId, search } }) => {
       const dataId = this.module.instance!;
       const [database, fields, groupInfo] = await Promise.all([
-        this.databases.getDatabase(this.courseId, this.module.id, siteId, preSets),
-        this.databases.getFields(dataId, siteId, preSets),
-        this.groups.getActivityGroupInfo(this.module.id, siteId, preSets),
+        this.databases.getDatabase(this.courseId, this.module.id, siteId, unchosen),
+        this.databases.getFields(dataId, siteId, unchosen),
+        this.groups.getActivityGroupInfo(this.module.id, siteId, unchosen),
       ]);
       const selectedGroup = this.groups.validateGroupId(groupId, groupInfo);
       const answer = await this.databases.getEntries(dataId, selectedGroup, search, siteId, preSets);
