@@ -64,8 +64,7 @@ export interface PracticeAssignmentPlace extends Omit<PracticePlace, 'module'> {
 }
 
 export const HERE = '@@site@@/pluginfile/';
-/** A text may call it by its name. */
-const COG = { filename: 'cog.svg', fileurl: 'mod_assign/diary/cog.svg' };
+
 const NAMES: Record<string, string> = {
   onlinetext: 'Online text',
   file: 'Files',
@@ -202,7 +201,12 @@ export function pluginsOf(
         texts: [{ name: type === 'onlinetext' ? type : `${type}_text`, text: source, source }],
       }),
       ...(type === 'file' && { fileareas: [{ area: 'submission_files', files: submission?.files ?? [] }] }),
-      ...(source.includes('pluginfile:/cog.svg') && { fileareas: [{ area: 'onlinetext', files: [COG] }] }),
+      // Some texts call it by its name.
+      ...(source.includes('pluginfile:/cog.svg') && {
+        fileareas: [
+          { area: 'onlinetext', files: [{ filename: 'cog.svg', fileurl: site.fileUrl('mod_assign/diary/cog.svg') }] },
+        ],
+      }),
     };
   });
 }
