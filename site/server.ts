@@ -16,6 +16,7 @@ import { PracticeDrafts } from './drafts';
 import { PracticeKeys } from './keys';
 import { PracticePasswords } from './passwords';
 import { type Practice, type PracticeContext, PracticeError, type PracticeOption, enterModule } from './practice';
+import { varyAnswer } from './trial';
 import { type PracticeFile, type PracticeRole, type PracticeUser, PracticeWorld } from './world';
 
 /** How the site misbehaves when a function is called. */
@@ -287,7 +288,8 @@ export class PracticeSite {
     }
 
     const answer = await this.receive(body, this.userOf(request), tokenOf(request));
-    const text = JSON.stringify({ ...answer, time: this.world.milliseconds });
+    const sent = 'data' in answer ? { data: varyAnswer(body.function, answer.data) } : answer;
+    const text = JSON.stringify({ ...sent, time: this.world.milliseconds });
     if (this.faults.get(body.function)?.kind === 'lost') {
       this.faults.delete(body.function);
       response.destroy();

@@ -1,7 +1,9 @@
 import { inject } from '@angular/core';
 
+import { CoreEventsProvider } from '@providers/events';
 import { CoreCustomURLSchemesProvider } from '@providers/custom-url-schemes';
 import { type CoreFeature, lazyService } from '@providers/features';
+import { CoreInitDelegate } from '@providers/init';
 import { CoreLocalNotificationsProvider } from '@providers/local-notifications';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreUpdatesProvider } from '@providers/updates';
@@ -69,6 +71,16 @@ export const AddonCalendarModule: CoreFeature = {
     AddonCalendar: () => import('./providers/sync').then((m) => m.AddonCalendarSyncProvider),
   },
   start: () => {
+    const init = inject(CoreInitDelegate);
+    const sites = inject(CoreSitesProvider);
+    // Whoever first opens the calendar without a connection can write events all the same.
+    inject(CoreEventsProvider).on(CoreEventsProvider.LOGIN, async ({ siteId }) => {
+      await init.firstScreen();
+      const site = await sites.getSite(siteId);
+      if (site.wsAvailable('core_calendar_get_access')) {
+        await site.read('core_calendar_get_access', {}, { lastKnown: true }).catch(() => undefined);
+      }
+    });
     const calendar = lazyService(() => import('./providers/calendar').then((m) => m.AddonCalendarProvider));
 
     inject(CoreUpdatesProvider).prepare((manager) =>

@@ -382,7 +382,13 @@ export default definePractice({
       timestart: at(1, 17),
     });
     addEvent(world, 'admin', { name: 'تدريب الجوقة', eventtype: 'category', categoryid: 1, timestart: at(2, 10) });
-    addEvent(world, 'admin', { name: 'Open day', eventtype: 'site', timestart: at(3, 8), timeduration: 36000 });
+    addEvent(world, 'admin', {
+      name: 'Open day',
+      eventtype: 'site',
+      courseid: world.siteCourseId,
+      timestart: at(3, 8),
+      timeduration: 36000,
+    });
     addEvent(world, 'mina', { name: 'Dentist', timestart: at(-1, 8), timeduration: 1800 });
     addEvent(world, 'mina', { name: '<img src=x onerror=alert(1)>Lunch with Omar', timestart: at(0, 12) });
 

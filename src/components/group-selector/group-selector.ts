@@ -3,14 +3,13 @@ import { IonItem } from '@ionic/angular/ion-item';
 import { IonSelect } from '@ionic/angular/ion-select';
 import { IonSelectOption } from '@ionic/angular/ion-select-option';
 
-import { CorePlainPipe } from '@pipes/plain';
 import { CoreTranslatePipe } from '@pipes/translate';
 import type { CoreGroupInfoRecord } from '@providers/groups';
 
 /** Lets the user choose one of the groups of an activity. For an activity without groups it shows nothing. */
 @Component({
   selector: 'core-group-selector',
-  imports: [CorePlainPipe, CoreTranslatePipe, IonItem, IonSelect, IonSelectOption],
+  imports: [CoreTranslatePipe, IonItem, IonSelect, IonSelectOption],
   templateUrl: 'group-selector.html',
 })
 export class CoreGroupSelectorComponent {

@@ -161,9 +161,14 @@ export class CoreSplitViewComponent implements OnInit, OnChanges, OnDestroy {
     return true;
   }
 
+  /** The name of the page that shows beside the list: another one may have been opened from there since. */
+  get shownPage(): string {
+    return this.detail?.nav.getActive()?.name ?? this.detailPage;
+  }
+
   /** Nothing in the list is open any more. */
   emptyDetails(): void {
-    if (this.detail?.nav.getActive()?.name !== PLACEHOLDER) {
+    if (this.shownPage !== PLACEHOLDER) {
       void this.detail?.nav.setRoot(PLACEHOLDER);
     }
   }

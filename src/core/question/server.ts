@@ -25,8 +25,8 @@ export interface CoreQuestionRecord {
   state?: CoreQuestionState;
   /** The state in the words of the site. */
   status?: string;
-  /** Missing while the user may not know it. */
-  mark?: number;
+  /** Missing or null while the user may not know it, or nobody has given one. */
+  mark?: number | null;
   maxmark?: number;
   /** When the answer was given, in milliseconds on the site's clock; 0 for never. */
   answered?: number;

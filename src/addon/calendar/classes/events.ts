@@ -1,5 +1,7 @@
 import dayjs from 'dayjs';
 
+import type { CoreSite } from '@classes/site';
+
 import type { AddonCalendarServerEvent, AddonCalendarSubmitEventData } from '../server';
 import { toSubmitData } from './form';
 
@@ -49,21 +51,23 @@ export function newFilter(): AddonCalendarFilterRecord {
   return { filtered: false, ...Object.fromEntries(Object.keys(EVENT_ICONS).map((type) => [type, true])) };
 }
 
-/**
- * Adds what the screens need. What depends on the time is worked out anew each time: the answer may be old.
- *
- * @param now At the site, in milliseconds.
- */
-export function toRecord(event: AddonCalendarServerEvent, now: number): AddonCalendarEventRecord {
-  const { eventtype, modulename, courseid, categoryid, timestart, timeduration } = event;
+/** Adds what the screens need. What depends on the time is worked out anew each time: the answer may be old. */
+export function toRecord(
+  { courseid, course, ...event }: AddonCalendarServerEvent,
+  site: Pick<CoreSite, 'getSiteHomeId' | 'now'>,
+): AddonCalendarEventRecord {
+  const { eventtype, modulename, categoryid, timestart, timeduration } = event;
+  // What belongs to the site home is for everybody, and of no course.
+  const isInCourse = !!courseid && Number(courseid) !== site.getSiteHomeId();
   const formattedType = eventtype in EVENT_ICONS ? eventtype : modulename ? 'due' : 'site';
 
   return {
     ...event,
+    ...(isInCourse && { courseid, course }),
     formattedType,
     eventIcon: EVENT_ICONS[formattedType],
-    ispast: timestart + timeduration < now / 1000,
-    ...(courseid
+    ispast: timestart + timeduration < site.now() / 1000,
+    ...(isInCourse
       ? { contextLevel: 'course', contextInstanceId: courseid }
       : categoryid
         ? { contextLevel: 'coursecat', contextInstanceId: categoryid }

@@ -12,7 +12,7 @@ export function toFormData(
     timestart,
     description: { text: event.description ?? '', format: 1 },
     location: event.location ?? '',
-    courseid: eventtype === 'group' ? undefined : courseid,
+    courseid: eventtype === 'course' ? courseid : undefined,
     groupcourseid: eventtype === 'group' ? courseid : undefined,
     groupid: event.groupid,
     categoryid: event.categoryid,

@@ -9,7 +9,10 @@ vi.stubEnv('TZ', 'Europe/Berlin');
 function event(name: string, start: string, end = start): AddonCalendarEventRecord {
   const timestart = dayjs(start).unix();
 
-  return toRecord({ name, eventtype: 'user', timestart, timeduration: dayjs(end).unix() - timestart } as never, 0);
+  return toRecord({ name, eventtype: 'user', timestart, timeduration: dayjs(end).unix() - timestart } as never, {
+    getSiteHomeId: () => 1,
+    now: () => 0,
+  });
 }
 
 test.each([

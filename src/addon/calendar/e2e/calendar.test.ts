@@ -2,6 +2,7 @@ import type { Page } from '@playwright/test';
 
 import { expectAccessible } from '../../../testing/accessibility';
 import { expect, test } from '../../../testing/e2e';
+import { calendarOf } from '../practice';
 
 const dayOf = (date: Date): string => new Intl.DateTimeFormat('en', { dateStyle: 'full' }).format(date);
 
@@ -150,4 +151,67 @@ test('a series that is deleted leaves nothing behind, neither in the list nor be
     month: new Date().getMonth() + 1,
   });
   expect(events.map(({ name }) => name)).not.toContain('Theory');
+});
+
+test('who opens the calendar for the first time without a connection sees the days, and writes for a group', async ({
+  app,
+  openCourse,
+  context,
+  site,
+}) => {
+  await openCourse('Orchestra', 'ada');
+  await app
+    .locator('page-core-course-section > ion-header')
+    .getByRole('button', { name: 'More options' })
+    .first()
+    .click();
+  await app.getByRole('menuitem', { name: 'Download course' }).click();
+  await expect(app.getByRole('menuitem')).toHaveCount(0);
+  await expect.poll(() => site.calls).toContain('core_calendar_get_access');
+  await context.setOffline(true);
+
+  await app.getByRole('tab', { name: 'Calendar' }).press('Enter');
+  const today = app.getByRole('gridcell', { name: dayOf(new Date()) });
+  await expect(today).toBeVisible();
+  await app.getByRole('button', { name: 'New event' }).click();
+  await app.getByLabel('Name', { exact: true }).fill('Sectional');
+  await app.getByLabel('Kind of event').selectOption('Group event');
+  await app.getByLabel('Course', { exact: true }).selectOption('Orchestra');
+  await app.getByLabel('Group', { exact: true }).selectOption('Strings');
+  await app.getByRole('button', { name: 'Save' }).click();
+  await expect(today).toHaveAttribute('aria-label', /events: 1$/);
+
+  await context.setOffline(false);
+  const seen = async (): Promise<string[]> => {
+    const now = new Date();
+    const month = { year: now.getFullYear(), month: now.getMonth() + 1 };
+
+    return (await site.callAs('mina', 'core_calendar_get_month', month)).events.map(({ name }) => name);
+  };
+  await expect.poll(seen).toContain('Sectional');
+  expect((await seen()).filter((name) => name === 'Sectional')).toHaveLength(1);
+  await expect(today).not.toHaveAttribute('aria-label', /events: 1$/);
+});
+
+test('teachers change the event of a group that they are not in, and it stays with that group', async ({
+  app,
+  signIn,
+  site,
+}) => {
+  await signIn('ada');
+  const { id, timestart } = calendarOf(site.world).find(({ name }) => name === 'Breathing exercises')!;
+  await app.getByRole('tab', { name: 'Calendar' }).click();
+  if (new Date(timestart * 1000).getMonth() !== new Date().getMonth()) {
+    await app.getByRole('button', { name: 'Next', exact: true }).click();
+  }
+  await app.getByRole('gridcell', { name: dayOf(inDays(1)) }).press('Enter');
+  await app.locator('page-addon-calendar-day').getByRole('button', { name: 'Breathing exercises' }).click();
+  await app.locator('page-addon-calendar-event').getByRole('button', { name: 'More options' }).click();
+  await app.getByRole('menuitem', { name: 'Edit' }).click();
+  const group = app.getByLabel('Group', { exact: true });
+  await expect(group.locator('option:checked')).toHaveText('Winds');
+  await app.getByLabel('Name', { exact: true }).fill('Long tones');
+  await app.getByRole('button', { name: 'Save' }).click();
+  await expect.poll(() => calendarOf(site.world).find((event) => event.id === id)?.name).toBe('Long tones');
+  await expect(group).toHaveCount(0);
 });

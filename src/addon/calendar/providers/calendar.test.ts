@@ -10,12 +10,13 @@ import { PracticeSite } from '@site/server';
 
 import { createServices, useKeysAsTexts } from '../../../testing/services';
 import { AddonCalendarModule } from '../calendar.module';
-import type { AddonCalendarEventRecord } from '../classes/events';
+import { type AddonCalendarEventRecord, newFilter } from '../classes/events';
 import { toSubmitData } from '../classes/form';
 import { weekRuleOf, weeksOf } from '../classes/month';
 import type { AddonCalendarSubmitEventData } from '../server';
 import { saveEvent } from '../testing/save-event';
 import { AddonCalendarProvider } from './calendar';
+import { AddonCalendarHelperProvider } from './helper';
 import { AddonCalendarOfflineProvider } from './offline';
 import { AddonCalendarSentEvents } from './sent-events';
 import { AddonCalendarSyncProvider } from './sync';
@@ -201,6 +202,19 @@ test.each(['Pacific/Kiritimati', 'Pacific/Pago_Pago', 'Europe/Berlin'])(
     }
   },
 );
+
+test('events of the whole site belong to no course, and stand beside those of any', async () => {
+  const from = dayjs().startOf('day');
+  const { events } = await calendar.getEvents(from.unix(), from.add(7, 'day').unix());
+  const { courseid } = events.find(({ name }) => name === 'Rehearsal')!;
+  const filter = { ...newFilter(), filtered: true, courseId: String(courseid) };
+  const openDay = services
+    .get(AddonCalendarHelperProvider)
+    .getFilteredEvents(events, filter)
+    .find(({ name }) => name === 'Open day');
+  expect(openDay).toMatchObject({ eventtype: 'site', contextLevel: 'system' });
+  expect(openDay!.course).toBeUndefined();
+});
 
 test('an event waits while it is being edited, and others are sent', async () => {
   const app = services.get(CoreAppProvider);

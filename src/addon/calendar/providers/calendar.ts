@@ -292,10 +292,10 @@ export class AddonCalendarProvider {
   ): Promise<AddonCalendarEventRecord> {
     const site = await this.sites.getSite(siteId);
     if (answer) {
-      return toRecord(answer.events![0], site.now());
+      return toRecord(answer.events![0], site);
     }
 
-    return { ...toRecord(withForm({ ...original, id: eventid }, data), site.now()), offline: true };
+    return { ...toRecord(withForm({ ...original, id: eventid }, data), site), offline: true };
   }
 
   /**
@@ -443,7 +443,7 @@ export class AddonCalendarProvider {
   private present(event: AddonCalendarServerEvent, site: CoreSite): AddonCalendarEventRecord {
     const { modulename } = event;
 
-    return { ...toRecord(event, site.now()), moduleIcon: modulename && this.modules.getIconSrcForType(modulename) };
+    return { ...toRecord(event, site), moduleIcon: modulename && this.modules.getIconSrcForType(modulename) };
   }
 
   /** As the site had it last, which is what a change is measured by. */

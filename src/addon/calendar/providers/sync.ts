@@ -149,7 +149,7 @@ export class AddonCalendarSyncProvider extends CoreSyncBaseProvider<AddonCalenda
       }
       const { events = [], eventids = [] } = answer;
       this.taken.set(`${siteId} ${work.eventid}`, {
-        events: events.map((event) => toRecord(event, site.now())),
+        events: events.map((event) => toRecord(event, site)),
         deleted: eventids.filter((id) => !events.some((event) => event.id === id)),
       });
       await this.calendar.takeIn(site, work, answer);

@@ -228,3 +228,34 @@ test('preferences show what the site holds after a failure', async ({ app, signI
   save();
   await expect(other).toBeChecked();
 });
+
+test.describe('on a wide screen', () => {
+  test.use({ viewport: { width: 1280, height: 800 } });
+
+  test('a contact opens again after their profile, and after their conversation was deleted', async ({
+    app,
+    signIn,
+  }) => {
+    await signIn();
+    await app.getByRole('tab', { name: 'Messages' }).click();
+    await app.getByRole('button', { name: 'Contacts' }).click();
+    const contact = app.locator('page-addon-messages-contacts').getByRole('button', { name: /عمر/ });
+    const choose = async (action: string): Promise<void> => {
+      await app.locator('page-addon-messages-discussion').getByRole('button', { name: 'More options' }).click();
+      await app.getByRole('menuitem', { name: action }).click();
+    };
+    const field = app.locator('page-addon-messages-contacts').getByPlaceholder('New message');
+    await expect(field).toBeVisible();
+
+    await choose('User info');
+    await expect(field).toBeHidden();
+    await contact.click();
+    await expect(field).toBeVisible();
+
+    await choose('Delete conversation');
+    await app.getByRole('button', { name: 'OK' }).click();
+    await expect(field).toBeHidden();
+    await contact.click();
+    await expect(field).toBeVisible();
+  });
+});

@@ -431,12 +431,14 @@ export class AddonMessagesProvider {
 
   /** What the user calls a conversation; also without a connection. */
   async getName(place: AddonMessagesPlace, siteId: string): Promise<string> {
-    const preSets = { lastKnown: true };
-    const name = await (
+    const site = await this.sites.getSite(siteId);
+    const name =
       'userid' in place
-        ? this.getUser(place.userid, siteId, preSets).then(({ fullname }) => fullname)
-        : this.getConversation(place, siteId, preSets).then((conversation) => conversation?.name ?? '')
-    ).catch(() => '');
+        ? (await site.findPerson(place.userid))?.fullname
+        : await this.getConversation(place, siteId, { lastKnown: true }).then(
+            (conversation) => conversation?.name,
+            () => '',
+          );
 
     return name || this.translate.instant('addon.messages.messages');
   }

@@ -19,8 +19,10 @@ export const AddonModDataModule = activityFeature({
   handlers: {
     CoreRatingProvider: {
       component: 'mod_data',
-      amend: (site, { itemid: entryid }, change) =>
-        site.amendWsCache('mod_data_get_entry', { entryid }, ({ ratinginfo }) => change(ratinginfo)),
+      amend: async (site, { itemid: entryid }, change) => {
+        await site.amendWsCache('mod_data_get_entry', { entryid }, ({ ratinginfo }) => change(ratinginfo));
+        await site.amendWsCache('mod_data_get_entries', {}, ({ ratinginfo }) => change(ratinginfo));
+      },
     },
     CoreTagAreaDelegate: feedArea('mod_data', 'data_records', 'addon.mod_data.entries'),
     CoreContentLinksDelegate: () => {

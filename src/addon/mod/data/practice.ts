@@ -1,11 +1,13 @@
 import { allowComments } from '@core/comments/practice';
 import { allowRatings, ratingInfoOf } from '@core/rating/practice';
-import { PracticeError, definePractice, enterCourse, may, mayOpen } from '@site/practice';
+import type { CoreRatingInfoRecord } from '@core/rating/server';
+import { type PracticeContext, PracticeError, definePractice, enterCourse, may, mayOpen } from '@site/practice';
 
 import { addTrees } from './practice/content';
 import {
   AREA,
   type PracticeDataPlace,
+  type PracticeEntry,
   accessOf,
   checkGroup,
   dataOf,
@@ -24,6 +26,17 @@ function toDatabase({ module, course }: PracticeDataPlace): AddonModDataDatabase
   const { requiredentriestoview: _view, ...record } = settings;
 
   return { ...record, id: module.instance, course: course.id, coursemodule: module.id, name: module.name };
+}
+
+function ratingsOf(
+  place: PracticeDataPlace,
+  entries: PracticeEntry[],
+  context: PracticeContext,
+): { ratinginfo?: CoreRatingInfoRecord } {
+  const ids = dataOf(place).assessed ? entries.map(({ id }) => id) : [];
+  const ratinginfo = ratingInfoOf({ ...AREA, area: 'entry', instanceid: place.module.id }, ids, context);
+
+  return ratinginfo ? { ratinginfo } : {};
 }
 
 export default definePractice({
@@ -56,13 +69,14 @@ export default definePractice({
       const all = dataOf(place).entries.filter(seesFrom(place, context, query.groupid));
       const found = findEntries(all, query, place, context);
 
+      const part = found.slice(query.from, query.from + Math.min(query.count, 50));
+
       return {
-        entries: found
-          .slice(query.from, query.from + Math.min(query.count, 50))
-          .map((entry) => toRecord(entry, place, context)),
+        entries: part.map((entry) => toRecord(entry, place, context)),
         total: found.length,
         all: all.length,
         access: accessOf(place, context),
+        ...ratingsOf(place, part, context),
       };
     },
 
@@ -71,7 +85,6 @@ export default definePractice({
       const all = dataOf(place).entries.filter(seesFrom(place, context, groupid));
       const sorted = findEntries(all, undefined, place, context);
       const position = sorted.indexOf(entry);
-      const ratinginfo = ratingInfoOf({ ...AREA, area: 'entry', instanceid: place.module.id }, [entry.id], context);
 
       return {
         entry: toRecord(entry, place, context),
@@ -80,7 +93,7 @@ export default definePractice({
         previousid: sorted[position - 1]?.id,
         nextid: position < 0 ? undefined : sorted[position + 1]?.id,
         canapprove: accessOf(place, context).canapprove,
-        ...(ratinginfo && { ratinginfo }),
+        ...ratingsOf(place, [entry], context),
       };
     },
 

@@ -135,6 +135,7 @@ export interface AddonModDataEntriesAnswer {
   /** How many there are without it. */
   all: number;
   access: AddonModDataAccessInfoRecord;
+  ratinginfo?: CoreRatingInfoRecord;
 }
 
 export interface AddonModDataEntryAnswer {

@@ -20,8 +20,10 @@ export const AddonModGlossaryModule = activityFeature({
   handlers: {
     CoreRatingProvider: {
       component: 'mod_glossary',
-      amend: (site, { itemid: entryid }, change) =>
-        site.amendWsCache('mod_glossary_get_entry', { entryid }, ({ ratinginfo }) => change(ratinginfo)),
+      amend: async (site, { itemid: entryid }, change) => {
+        await site.amendWsCache('mod_glossary_get_entry', { entryid }, ({ ratinginfo }) => change(ratinginfo));
+        await site.amendWsCache('mod_glossary_get_entries', { mode: 'all' }, ({ ratinginfo }) => change(ratinginfo));
+      },
     },
     CoreTagAreaDelegate: feedArea('mod_glossary', 'glossary_entries', 'addon.mod_glossary.entries'),
     CoreContentLinksDelegate: () => {

@@ -1,6 +1,7 @@
 import type { CoreSiteFile } from '@classes/attachment';
-import { addComment, allowComments } from '@core/comments/practice';
+import { addComment, allowComments, countComments } from '@core/comments/practice';
 import { type PracticeRatingRules, allowRatings, ratingInfoOf } from '@core/rating/practice';
+import type { CoreRatingInfoRecord } from '@core/rating/server';
 import { setTags } from '@core/tag/practice';
 import {
   type PracticeContext,
@@ -94,7 +95,11 @@ function toListed({ id, concept, userid, timecreated, timemodified }: PracticeEn
   return { id, concept, userid, userfullname: fullname, timecreated, timemodified };
 }
 
-function toWhole(entry: PracticeEntry, context: PracticeContext): AddonModGlossaryEntryRecord {
+function toWhole(
+  entry: PracticeEntry,
+  { module }: PracticePlace,
+  context: PracticeContext,
+): AddonModGlossaryEntryRecord {
   const { id, concept, definition, categoryids, aliases, files, approved, tags } = entry;
   const describe = (reader: PracticeContext): object | undefined => {
     try {
@@ -118,6 +123,7 @@ function toWhole(entry: PracticeEntry, context: PracticeContext): AddonModGlossa
     categoryids,
     aliases,
     approved: Number(approved),
+    commentscount: countComments(context.world, { ...AREA, instanceid: module.id, itemid: id }),
     attachment: files.length > 0,
     attachments: files,
     tags: setTags(context.world, { component: 'mod_glossary', itemtype: 'glossary_entries', id, describe }, tags),
@@ -185,6 +191,17 @@ function rulesOf(place: PracticePlace, { userid }: PracticeEntry, context: Pract
   };
 }
 
+function ratingsOf(
+  place: PracticePlace,
+  entries: PracticeEntry[],
+  context: PracticeContext,
+): { ratinginfo?: CoreRatingInfoRecord } {
+  const ids = glossaryOf(place).assessed ? entries.map(({ id }) => id) : [];
+  const ratinginfo = ratingInfoOf({ ...AREA, area: 'entry', instanceid: place.module.id }, ids, context);
+
+  return ratinginfo ? { ratinginfo } : {};
+}
+
 function addGlossary(
   world: PracticeWorld,
   courseid: number,
@@ -242,9 +259,12 @@ export default definePractice({
       const glossary = glossaryOf(place);
       const seen = glossary.entries.filter((entry) => maySeeEntry(entry, place, context));
       if (mode === 'all') {
+        const part = seen.slice(from, from + Math.min(count, 500));
+
         return {
-          entries: seen.slice(from, from + Math.min(count, 500)).map((entry) => toWhole(entry, context)),
+          entries: part.map((entry) => toWhole(entry, place, context)),
           total: seen.length,
+          ...ratingsOf(place, part, context),
         };
       }
       const entries = arrange(seen, glossary, mode, query, lang, context);
@@ -254,9 +274,12 @@ export default definePractice({
 
     mod_glossary_get_entry: ({ entryid }, context) => {
       const { place, entry } = findEntry(entryid, context);
-      const ratinginfo = ratingInfoOf({ ...AREA, area: 'entry', instanceid: place.module.id }, [entry.id], context);
 
-      return { entry: toWhole(entry, context), glossary: toRecord(place), ...(ratinginfo && { ratinginfo }) };
+      return {
+        entry: toWhole(entry, place, context),
+        glossary: toRecord(place),
+        ...ratingsOf(place, [entry], context),
+      };
     },
 
     mod_glossary_add_entry: ({ glossaryid, concept, definition, itemid, options }, context) => {

@@ -7,7 +7,7 @@ declare module '@classes/server' {
     mod_glossary_get_glossary: { params: { cmid: number }; answer: AddonModGlossaryAnswer };
     /**
      * Entries in the order of a mode, from the place `from` on. Texts count as they are shown in the language `lang`.
-     * "all" gives whole entries in any order, for downloads.
+     * "all" gives whole entries in any order, for downloads, and how they are rated.
      */
     mod_glossary_get_entries: {
       params: {
@@ -18,7 +18,7 @@ declare module '@classes/server' {
         from: number;
         count: number;
       };
-      answer: { entries: AddonModGlossaryListedEntry[]; total: number };
+      answer: AddonModGlossaryEntriesAnswer;
     };
     mod_glossary_get_entry: {
       params: { entryid: number };
@@ -44,6 +44,12 @@ declare module '@classes/server' {
 
 /** In what order entries are listed. "search" takes those that hold the query. */
 export type AddonModGlossaryMode = 'author' | 'category' | 'letter' | 'newest' | 'search' | 'updated';
+
+export interface AddonModGlossaryEntriesAnswer {
+  entries: AddonModGlossaryListedEntry[];
+  total: number;
+  ratinginfo?: CoreRatingInfoRecord;
+}
 
 export interface AddonModGlossaryAnswer {
   glossary: AddonModGlossaryRecord;
@@ -93,6 +99,7 @@ export interface AddonModGlossaryEntryRecord extends AddonModGlossaryListedEntry
   attachment: boolean;
   attachments?: CoreSiteFile[];
   tags?: CoreTagRecord[];
+  commentscount?: number;
   /** Others see it only then. */
   approved: number;
 }

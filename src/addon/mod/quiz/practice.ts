@@ -19,6 +19,7 @@ import {
   progressOf,
   sitting,
   startAttempt,
+  stateOf,
   sumOfMarks,
   takeAnswers,
   takeLateAnswers,
@@ -80,12 +81,17 @@ export default definePractice({
     mod_quiz_get_user_result: ({ quizid }, context) => {
       const place = enterQuiz(quizid, context);
       const { data } = place.module;
-      const grades = attemptsOf(place, context)
-        .map((attempt) => attemptRecord(attempt, place, context.world).grade)
-        .filter((grade) => typeof grade === 'number');
-      const grade = combineGrades(grades, data.grademethod);
+      const attempts = attemptsOf(place, context).map((attempt) => attemptRecord(attempt, place, context.world));
+      const grade = combineGrades(
+        attempts.map((attempt) => attempt.grade).filter((known) => typeof known === 'number'),
+        data.grademethod,
+      );
 
-      return { grade, overallfeedback: grade === null ? '' : feedbackFor(grade / (data.grade ?? 10), data) };
+      return {
+        grade,
+        overallfeedback:
+          grade === null ? (attempts.at(-1)?.feedback ?? '') : feedbackFor(grade / (data.grade ?? 10), data),
+      };
     },
 
     mod_quiz_get_combined_review_options: ({ quizid }, context) => {
@@ -95,7 +101,9 @@ export default definePractice({
         (place.module.data.review !== 'closed' ||
           attemptsOf(place, context).some((attempt) => mayReview(attempt, place.module.data, context.world.time)));
 
-      return { someoptions: { marks: isOpen ? MARK_AND_MAX : 0, feedback: Number(isOpen), attempt: Number(isOpen) } };
+      const marks = isOpen && !place.module.data.hidesMarks ? MARK_AND_MAX : 0;
+
+      return { someoptions: { marks, feedback: Number(isOpen), attempt: Number(isOpen) } };
     },
 
     mod_quiz_start_attempt: ({ quizid, preflightdata }, context) => {
@@ -118,7 +126,10 @@ export default definePractice({
     mod_quiz_get_attempt_data: ({ attemptid, page, preflightdata }, context) => {
       const { attempt, ...place } = enterOpenAttempt(attemptid, context);
       checkPassword(place, preflightdata);
-      const { pages, navmethod } = place.module.data;
+      const { pages, navmethod, graceperiod } = place.module.data;
+      if (graceperiod && stateOf(attempt, place.module.data, context.world.time) === 'overdue') {
+        throw new PracticeError('attemptoverdue', 'The time is up. Hand in your attempt now.');
+      }
       if (!pages[page]) {
         throw new PracticeError('nosuchpage', 'The quiz has no such page.');
       }
@@ -176,9 +187,10 @@ export default definePractice({
       checkPassword(place, preflightdata);
       const end = endOf(attempt, place.module.data);
       const { time } = context.world;
+      const isClosedByTime = !place.module.data.graceperiod && end && time >= end - (timeup ? 2 : 0);
       takeAnswers(attempt, data, place.module.data, true, milliseconds(context.world));
       // Clients may be wrong about the time, and a teacher may have granted more.
-      if (finishattempt || (end && time >= end - (timeup ? 2 : 0))) {
+      if (finishattempt || isClosedByTime) {
         finish(attempt, end ? Math.min(time, end) : time);
         attempt.isTimeUp = !finishattempt;
       }
@@ -204,7 +216,7 @@ export default definePractice({
         additionaldata: record.feedback ? [{ title: 'Feedback', content: record.feedback }] : [],
         questions: attempt.questions
           .filter((question) => page < 0 || question.page === page)
-          .map((question) => question.toRecord({ marks: true, correctness: true, feedback: true })),
+          .map((question) => question.toRecord({ marks: !data.hidesMarks, correctness: true, feedback: true })),
         pages: data.pages.length,
       };
     },
@@ -241,11 +253,11 @@ function checkPassword({ module }: PracticeQuizPlace, given: AddonModQuizPreflig
 }
 
 function reasonsAgainst({ module }: PracticeQuizPlace, { world }: PracticeContext): string[] {
-  const { timeopen = 0, timeclose = 0 } = module.data;
+  const { timeopen = 0, timeclose = 0, graceperiod = 0 } = module.data;
 
   return [
     ...(timeopen > world.time ? [`This quiz opens on ${readable(timeopen)}.`] : []),
-    ...(timeclose && timeclose < world.time ? [`This quiz closed on ${readable(timeclose)}.`] : []),
+    ...(timeclose && timeclose + graceperiod < world.time ? [`This quiz closed on ${readable(timeclose)}.`] : []),
   ];
 }
 

@@ -104,5 +104,9 @@ test('a note that is sent while its author keeps it from others is kept from the
 
   expect(await find('course')).toEqual([]);
   expect(await find('personal')).toMatchObject([{ content: 'Is afraid of water' }]);
+
+  // Nobody has opened the notes about one of them.
   await site.stop();
+  const { notes: known } = await notes.getNotes(courseid, 'course', userid, siteId);
+  expect(known).toMatchObject([{ userid, content: expect.stringContaining('seal') }]);
 });

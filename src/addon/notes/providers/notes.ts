@@ -19,9 +19,16 @@ export class AddonNotesProvider {
     preSets: CoreSiteWSPreSets = {},
   ): Promise<ServerFunctions['core_notes_get_notes']['answer']> {
     const site = await this.sites.getSite(siteId);
-    const about = userId ? { userid: userId } : {};
+    const ofCourse = { courseid: courseId, publishstate: type };
+    if (!userId) {
+      return site.read('core_notes_get_notes', ofCourse, preSets);
+    }
 
-    return site.read('core_notes_get_notes', { courseid: courseId, publishstate: type, ...about }, preSets);
+    return site.readOrFind('core_notes_get_notes', { ...ofCourse, userid: userId }, preSets, async () => {
+      const all = await site.getStoredAnswer('core_notes_get_notes', ofCourse);
+
+      return all && { ...all, notes: all.notes.filter(({ userid }) => userid === userId) };
+    });
   }
 
   async invalidateNotes(courseId: number, siteId?: string): Promise<void> {

@@ -2,7 +2,7 @@ import { NgTemplateOutlet } from '@angular/common';
 import { Component } from '@angular/core';
 
 import { CoreComponentsModule } from '.@components/components.module';
-import { CoreQuestionBaseComponent } from '@core/question/classes/base-question-component';
+import { CoreQuestionFieldsInTextComponent } from '@core/question/classes/fields-in-text-component';
 import { readInput } from '@core/question/classes/question-input';
 import { type CoreQuestionSelect, readSelect } from '@core/question/classes/question-select';
 import { CoreQuestionComponentsModule } from '.@core/question/components/components.module';
@@ -28,16 +28,18 @@ declare module '@core/question/server' {
   templateUrl: 'calculated.html',
   styleUrl: 'calculated.scss',
 })
-export class AddonQtypeCalculatedComponent extends CoreQuestionBaseComponent {
+export class AddonQtypeCalculatedComponent extends CoreQuestionFieldsInTextComponent {
   constructor() {
     super('AddonQtypeCalculatedComponent');
   }
 
-  protected prepare(element: HTMLElement): boolean {
+  protected override prepare(element: HTMLElement): boolean {
     const { question } = this;
     const input = element.querySelector('.answer input[type="text"]');
-    const select = element.querySelector<HTMLSelectElement>('.answer select');
-    const radios = Array.from(element.querySelectorAll<HTMLInputElement>('.answer input[type="radio"]'));
+    // Units that stand in the text are shown with it, as the box is.
+    const below = (field: Element): boolean => !field.closest('.qtext');
+    const select = Array.from(element.querySelectorAll<HTMLSelectElement>('.answer select')).find(below);
+    const radios = Array.from(element.querySelectorAll<HTMLInputElement>('.answer input[type="radio"]')).filter(below);
     const isBefore = (unit?: Element | null): boolean =>
       !!unit && !!input && !!(unit.compareDocumentPosition(input) & Node.DOCUMENT_POSITION_FOLLOWING);
 

@@ -18,6 +18,9 @@ interface CalculatedQuestion extends PracticeQuestion {
   unitsAsList?: boolean;
 }
 
+/** The answer stands here, and not below the text. */
+const GAP = '[[1]]';
+
 const isRight = ({ answer, tolerance = 0 }: CalculatedQuestion, given = ''): boolean =>
   given.trim() !== '' && Math.abs(Number(given.replace(',', '.')) - answer) <= tolerance;
 
@@ -25,11 +28,9 @@ const hasRightUnit = ({ units = [] }: CalculatedQuestion, { unit }: PracticeResp
   mixed(units)[Number(unit) - 1] === units[0];
 
 const definition: Omit<PracticeQuestionType<CalculatedQuestion>, 'example'> = {
-  controls: (question, view) => {
-    const input = drawInput(view, 'answer', Number(isRight(question, view.response['answer'])));
-
-    return `<div class="answer"><label>Answer: ${input}</label> ${drawUnits(question, view)}</div>`;
-  },
+  text: (question, view) => question.text.replace(GAP, () => drawAnswer(question, view)),
+  controls: (question, view) =>
+    question.text.includes(GAP) ? '' : `<div class="answer">${drawAnswer(question, view)}</div>`,
   isComplete: ({ units }, response) => !!response['answer']?.trim() && (!units || !!response['unit']),
   grade: (question, response) =>
     (isRight(question, response['answer']) ? 1 : 0) * (hasRightUnit(question, response) ? 1 : 0.5),
@@ -60,6 +61,12 @@ export default definePractice({
     });
   },
 });
+
+function drawAnswer(question: CalculatedQuestion, view: PracticeQuestionView): string {
+  const input = drawInput(view, 'answer', Number(isRight(question, view.response['answer'])));
+
+  return `<label>Answer: ${input}</label> ${drawUnits(question, view)}`;
+}
 
 function drawUnits({ units = [], unitsAsList }: CalculatedQuestion, view: PracticeQuestionView): string {
   const options = mixed(units).map((text, index): [string, string] => [String(index + 1), text]);

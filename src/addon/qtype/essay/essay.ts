@@ -39,11 +39,12 @@ export class AddonQtypeEssayComponent extends CoreQuestionBaseComponent {
 
   protected prepare(element: HTMLElement): boolean {
     const { question } = this;
-    const textarea = element.querySelector<HTMLTextAreaElement>('.answer textarea');
+    const area = element.querySelector<HTMLTextAreaElement>('.answer textarea');
+    const textarea = area?.readOnly || area?.disabled ? undefined : area;
     const format = element.querySelector<HTMLInputElement>('.answer input[type="hidden"][name$="answerformat"]');
     const response = element.querySelector('.answer .response');
     const attachments = element.querySelector('.attachments');
-    const { classList } = textarea ?? response ?? {};
+    const { classList } = area ?? response ?? {};
 
     question.textarea = textarea ? { name: textarea.name, text: textarea.value } : undefined;
     question.formatInput = format ? { name: format.name, value: format.value } : undefined;
@@ -55,9 +56,15 @@ export class AddonQtypeEssayComponent extends CoreQuestionBaseComponent {
       fileurl: href,
       filename: textContent?.trim() || nameInUrl(href),
     }));
-    question.answer = response?.innerHTML.trim() ?? '';
+    question.answer =
+      area && !textarea ? this.readClosed(area, !!question.isPlainText) : (response?.innerHTML.trim() ?? '');
     this.formControl.setValue(question.textarea?.text ?? '');
 
-    return !!(textarea ?? response);
+    return !!(area ?? response ?? attachments);
+  }
+
+  /** The answer's text, where the site shows it in a box that takes nothing more. */
+  private readClosed({ value }: HTMLTextAreaElement, isPlainText: boolean): string {
+    return isPlainText || !/<[a-z]/i.test(value) ? this.textUtils.typedToHtml(value) : value;
   }
 }

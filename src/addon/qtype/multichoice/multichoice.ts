@@ -2,6 +2,7 @@ import { Component, ElementRef, inject } from '@angular/core';
 
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreQuestionBaseComponent } from '@core/question/classes/base-question-component';
+import { asMark, resultOfField } from '@core/question/classes/result';
 import { CoreQuestionComponentsModule } from '.@core/question/components/components.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 
@@ -63,7 +64,7 @@ export class AddonQtypeMultichoiceComponent extends CoreQuestionBaseComponent {
       return {
         text: element.querySelector(`label[for="${CSS.escape(input.id)}"]`)?.innerHTML ?? '',
         feedback: row.querySelector('.specificfeedback')?.innerHTML ?? '',
-        isCorrect: this.questionHelper.getResult(row),
+        isCorrect: asMark(resultOfField(input)),
         disabled: input.disabled,
         name: input.name,
         checked: input.checked,

@@ -1,6 +1,6 @@
 import { Component } from '@angular/core';
 
-import { CoreQuestionBaseComponent } from '@core/question/classes/base-question-component';
+import { CoreQuestionFieldsInTextComponent } from '@core/question/classes/fields-in-text-component';
 import { type CoreQuestionInput, readInput } from '@core/question/classes/question-input';
 import { CoreQuestionComponentsModule } from '.@core/question/components/components.module';
 
@@ -16,12 +16,12 @@ declare module '@core/question/server' {
   imports: [CoreQuestionComponentsModule],
   templateUrl: 'shortanswer.html',
 })
-export class AddonQtypeShortAnswerComponent extends CoreQuestionBaseComponent {
+export class AddonQtypeShortAnswerComponent extends CoreQuestionFieldsInTextComponent {
   constructor() {
     super('AddonQtypeShortAnswerComponent');
   }
 
-  protected prepare(element: HTMLElement): boolean {
+  protected override prepare(element: HTMLElement): boolean {
     this.question.input = readInput(element);
 
     return !!this.question.input;

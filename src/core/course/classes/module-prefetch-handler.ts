@@ -1,7 +1,7 @@
 import { inject } from '@angular/core';
 
 import type { CoreSiteFile } from '@classes/attachment';
-import type { CoreSiteWSPreSets } from '@classes/site';
+import { CoreSite, type CoreSiteWSPreSets } from '@classes/site';
 import { CoreConstants } from '@core/constants';
 import { type CoreDownloadProgress, CoreFilepoolProvider } from '@providers/filepool';
 import { CorePluginFileDelegate } from '@providers/plugin-file-delegate';
@@ -230,7 +230,9 @@ export abstract class CoreCourseModuleBasePrefetchHandler implements CoreCourseM
     courseId: number,
     siteId: string,
   ): Promise<CoreSiteFile[]> {
-    const { texts = [], files = [] } = await this.readContent(module, courseId, { siteId, preSets: {} });
+    // Nobody sees these answers, and there may be hundreds of them.
+    const preSets = { since: performance.now() - CoreSite.FREQUENCY_USUALLY };
+    const { texts = [], files = [] } = await this.readContent(module, courseId, { siteId, preSets });
 
     return [...files, ...(await this.pluginFileDelegate.getFilesInText(texts.join('\n'), siteId))];
   }

@@ -1,7 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 
 import type { CoreSiteFile } from '@classes/attachment';
-import { CoreCanceledError, CoreError, CoreNetworkError, CoreWSError } from '@classes/errors';
+import { CoreCanceledError, CoreError, CoreNetworkError, CoreWSError, isRefusal } from '@classes/errors';
 import { CoreConstants } from '@core/constants';
 import type { CoreCourseRecord } from '@core/courses/server';
 import { CoreAppProvider } from '@providers/app';
@@ -9,6 +9,7 @@ import { CoreCoursesProvider } from '@providers/courses';
 import { CoreFileHelperProvider } from '@providers/file-helper';
 import { CoreFilepoolProvider } from '@providers/filepool';
 import { CoreFilterProvider } from '@providers/filter/filter';
+import { CoreGroupsProvider } from '@providers/groups';
 import type { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CorePluginFileDelegate } from '@providers/plugin-file-delegate';
@@ -52,6 +53,7 @@ export class CoreCourseHelperProvider {
   private readonly formats = inject(CoreCourseFormatDelegate);
   private readonly modules = inject(CoreCourseModuleDelegate);
   private readonly navigator = inject(CoreNavigatorProvider);
+  private readonly groups = inject(CoreGroupsProvider);
   private readonly options = inject(CoreCourseOptionsDelegate);
   private readonly pluginFiles = inject(CorePluginFileDelegate);
   private readonly filters = inject(CoreFilterProvider);
@@ -147,10 +149,7 @@ export class CoreCourseHelperProvider {
       const course = await this.getCourse(courseId, siteId);
       const canEnter =
         (await this.courses.isUserEnrolled(courseId, siteId).catch(() => false)) ||
-        (await this.course.getSections(courseId, true, true, siteId, { lastKnown: true }).then(
-          () => true,
-          () => false,
-        ));
+        (await this.course.canEnter(courseId, siteId, { lastKnown: true }));
 
       if (loading.isAbandoned) {
         return;
@@ -462,7 +461,19 @@ export class CoreCourseHelperProvider {
       this.options.prefetch(course, siteId),
       this.formats.prefetch(course, siteId),
       this.prefetchSummaries(sections, course.id, siteId),
+      this.prefetchGroups(course.id, siteId),
     ]);
+  }
+
+  /** What is written for one of the user's groups, such as an event, needs their names. */
+  private async prefetchGroups(courseId: number, siteId: string): Promise<void> {
+    try {
+      await this.groups.getUserGroupsInCourse(courseId, siteId, ONLY_FROM_SITE);
+    } catch (error) {
+      if (!isRefusal(error)) {
+        throw error;
+      }
+    }
   }
 
   /** Gives the size of the activities, and of the packages in the texts of the course page that aren't stored yet. */

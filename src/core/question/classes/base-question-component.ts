@@ -77,7 +77,7 @@ export abstract class CoreQuestionBaseComponent implements OnInit {
   protected abstract prepare(element: HTMLElement): boolean | void;
 
   /** For answers that stand in the site's markup: which of them are right, once that may be known. */
-  protected showResults(element: HTMLElement): void {
+  protected showResults(element: Element): void {
     this.questionHelper.replaceCorrectnessClasses(element);
     this.questionHelper.replaceFeedbackClasses(element);
     this.questionHelper.treatCorrectnessIcons(element);

@@ -2,16 +2,20 @@ import { Directive, ElementRef, inject } from '@angular/core';
 
 import { CoreQuestionBaseComponent } from './base-question-component';
 
-/** Base of the types whose fields stand in the text. They stay there under the server's names. */
+/** Base of the types whose fields may stand in the text. They stay there under the server's names. */
 @Directive()
 export abstract class CoreQuestionFieldsInTextComponent extends CoreQuestionBaseComponent {
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
 
   questionRendered(): void {
-    this.showResults(this.element);
+    const text = this.element.querySelector('.core-question-fields');
+    if (text) {
+      this.showResults(text);
+    }
   }
 
-  protected prepare(): void {
-    // The text is all there is.
+  /** Does nothing where the text is all there is. */
+  protected prepare(_element: HTMLElement): boolean | void {
+    return undefined;
   }
 }

@@ -1,3 +1,5 @@
+import { resultOfField } from './result';
+
 /** A box for an answer of one line, as types of questions show it. */
 export interface CoreQuestionInput {
   name: string;
@@ -10,6 +12,8 @@ export interface CoreQuestionInput {
   correctIconColor: string;
   /** Style class of the result. */
   resultClass: string;
+  /** Markup: what the site says to this answer. */
+  feedback: string;
 }
 
 const RESULTS: Record<string, [icon: string, colour: string]> = {
@@ -20,8 +24,12 @@ const RESULTS: Record<string, [icon: string, colour: string]> = {
 
 /** Finds the box in the markup of a question. */
 export function readInput(element: HTMLElement): CoreQuestionInput | undefined {
-  const input = element.querySelector<HTMLInputElement>('.qtext input[type="text"], .answer input[type="text"]');
-  const result = Object.keys(RESULTS).find((name) => input?.classList.contains(name));
+  const inputs = Array.from(
+    element.querySelectorAll<HTMLInputElement>('.qtext input[type="text"], .answer input[type="text"]'),
+  );
+  // A text may hold other fields, so the box below it comes first.
+  const input = inputs.find((candidate) => !candidate.closest('.qtext')) ?? inputs[0];
+  const result = input && resultOfField(input);
   const [correctIcon, correctIconColor] = RESULTS[result ?? ''] ?? ['', ''];
 
   return input
@@ -33,6 +41,15 @@ export function readInput(element: HTMLElement): CoreQuestionInput | undefined {
         correctIcon,
         correctIconColor,
         resultClass: result ? `core-question-${result}` : '',
+        feedback: readFeedback(element),
       }
     : undefined;
+}
+
+/** What stands in the question's text, or in the feedback to the whole question, is shown there. */
+function readFeedback(element: HTMLElement): string {
+  return Array.from(element.querySelectorAll('.specificfeedback'))
+    .filter((feedback) => !feedback.closest('.qtext, .feedback'))
+    .map(({ innerHTML }) => innerHTML.trim())
+    .join('');
 }

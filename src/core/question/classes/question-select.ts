@@ -1,3 +1,5 @@
+import { asMark, resultOfField } from './result';
+
 /** A field with choices, as types of questions show it. */
 export interface CoreQuestionSelect {
   id: string;
@@ -13,7 +15,7 @@ export interface CoreQuestionSelect {
 
 /** @param element The markup of the question, in which the field stands. */
 export function readSelect(element: HTMLElement, select: HTMLSelectElement): CoreQuestionSelect {
-  const { id, name, disabled, classList } = select;
+  const { id, name, disabled } = select;
 
   return {
     id,
@@ -21,7 +23,7 @@ export function readSelect(element: HTMLElement, select: HTMLSelectElement): Cor
     disabled,
     options: Array.from(select.options, (option) => ({ value: option.value, label: option.text })),
     selected: select.value,
-    isCorrect: classList.contains('correct') ? 1 : classList.contains('incorrect') ? 0 : undefined,
+    isCorrect: asMark(resultOfField(select)),
     accessibilityLabel: element.querySelector(`label[for="${CSS.escape(id)}"]`)?.textContent?.trim() ?? '',
   };
 }

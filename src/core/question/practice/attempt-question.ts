@@ -175,7 +175,7 @@ export class PracticeAttemptQuestion {
       answered: this.answered,
       ...this.getState(review),
       maxmark: this.maxMark || undefined,
-      mark: showsMark && this.maxMark ? this.mark : undefined,
+      mark: showsMark && this.maxMark ? (this.mark ?? null) : undefined,
     };
   }
 

@@ -6,6 +6,7 @@ import { parseMarkup } from '@providers/utils/sanitizer';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
 
 import { findBox, findSequenceCheck, prefixOf, readFields, writeFields } from '../classes/form-fields';
+import { resultOf, resultOfField } from '../classes/result';
 import type {
   CoreQuestionAnswers,
   CoreQuestionBehaviourButton,
@@ -112,20 +113,12 @@ export class CoreQuestionHelperProvider {
     onAbort.emit();
   }
 
-  /** Whether an answer, or a part of one, is marked in the markup as right (1), wrong (0) or in between. */
-  getResult(element?: Element | null): number | undefined {
-    const { classList } = element ?? {};
-
-    return classList?.contains('correct')
-      ? 1
-      : classList?.contains('partiallycorrect')
-        ? 0.5
-        : classList?.contains('incorrect')
-          ? 0
-          : undefined;
-  }
-
   replaceCorrectnessClasses(element: Element): void {
+    const fields = Array.from(element.querySelectorAll('input, select'), (field) => ({
+      field,
+      result: resultOfField(field),
+    }));
+    fields.forEach(({ field, result }) => result && field.classList.add(result));
     replaceClasses(element, RESULTS);
   }
 
@@ -139,7 +132,7 @@ export class CoreQuestionHelperProvider {
       if (icon.classList.contains(RESULTS['partiallycorrect'])) {
         continue;
       }
-      const isRight = this.getResult(icon) === 1 || icon.classList.contains(RESULTS['correct']);
+      const isRight = resultOf(icon) === 'correct' || icon.classList.contains(RESULTS['correct']);
       const drawn = icon.ownerDocument.createElement('span');
       drawn.className = `core-correct-icon ${isRight ? RESULTS['correct'] : RESULTS['incorrect']}`;
       drawn.setAttribute('role', 'img');

@@ -107,12 +107,14 @@ export class AddonCalendarCalendarComponent implements OnInit, DoCheck {
       this.month = this.startMonth;
       this.focusedDay = this.isCurrentMonth ? this.focusedDay : 1;
     }
+    // The days need no site.
+    this.layOut();
     void this.content.load();
   }
 
   /** The host changes the filter in place, categories come later, and another day or language may have begun since. */
   ngDoCheck(): void {
-    if (this.seen && this.seen !== this.describeState()) {
+    if (this.seen !== this.describeState()) {
       this.layOut();
     }
   }

@@ -85,12 +85,15 @@ export class AddonCalendarEditEventPage implements DoCheck, OnInit {
   /** Nothing for a new event. */
   eventId = Number(this.params.get('eventId')) || undefined;
   readonly component = AddonCalendarProvider.COMPONENT;
-  groups: CoreGroupRecord[] = [];
-  loadingGroups = false;
-  /** The groups of the chosen course are known. */
-  courseGroupSet = false;
   advanced = false;
   private groupCourseId?: number;
+
+  /** Those of the chosen course that the user is in. */
+  readonly courseGroups = new CoreLoader<CoreGroupRecord[]>({
+    fetch: async ({ siteId, preSets }) =>
+      this.groupCourseId ? this.groupsProvider.getUserGroupsInCourse(this.groupCourseId, siteId, preSets) : [],
+    errorMessage: 'addon.calendar.errorloadgroups',
+  });
 
   readonly eventForm = new CoreForm<AddonCalendarSaveWork, AddonCalendarSent>({
     offline: inject(AddonCalendarOfflineProvider),
@@ -136,6 +139,20 @@ export class AddonCalendarEditEventPage implements DoCheck, OnInit {
     return this.eventForm.value.data;
   }
 
+  get loadingGroups(): boolean {
+    return !this.courseGroups.loaded;
+  }
+
+  get groups(): CoreGroupRecord[] {
+    const groups = this.courseGroups.value ?? [];
+    const { groupid, groupname, courseid } = this.eventForm.value.original ?? {};
+    // Teachers change events of groups that they aren't in.
+    const isMissing =
+      groupid && courseid === this.groupCourseId && this.groupCourseId && !groups.some(({ id }) => id === groupid);
+
+    return isMissing ? [{ id: groupid, name: groupname ?? this.translate.instant('core.group') }, ...groups] : groups;
+  }
+
   /** How many others the event's series has. */
   get otherEventsCount(): number {
     return (this.eventForm.value.original?.eventcount ?? 1) - 1;
@@ -149,7 +166,7 @@ export class AddonCalendarEditEventPage implements DoCheck, OnInit {
     const { groupcourseid } = this.data ?? {};
     if (groupcourseid !== this.groupCourseId) {
       this.groupCourseId = groupcourseid;
-      this.loadGroups(groupcourseid).catch((error) => this.domUtils.showErrorModal(error));
+      void this.courseGroups.restart();
     }
   }
 
@@ -191,26 +208,6 @@ export class AddonCalendarEditEventPage implements DoCheck, OnInit {
       // The filter of a page gives it as a text.
       courseid: Number(this.params.get('courseId')) || undefined,
     };
-  }
-
-  private async loadGroups(courseId?: number): Promise<void> {
-    this.groups = [];
-    this.courseGroupSet = false;
-    this.loadingGroups = !!courseId;
-    if (!courseId) {
-      return;
-    }
-    // Another course may be chosen meanwhile.
-    const isWanted = (): boolean => this.groupCourseId === courseId;
-    try {
-      const groups = await this.groupsProvider.getUserGroupsInCourse(courseId, this.content.siteId);
-      if (isWanted()) {
-        this.groups = groups;
-        this.courseGroupSet = true;
-      }
-    } finally {
-      this.loadingGroups &&= !isWanted();
-    }
   }
 
   private async returnToList(work?: AddonCalendarSaveWork, answer?: AddonCalendarSent): Promise<void> {

@@ -78,8 +78,9 @@ export class AddonMessagesContactsPage implements OnDestroy, OnInit {
 
   /** @param onInit A list has chosen its first entry by itself, which only shows beside it. */
   async selectUser(tab: ContactsTab, userId = this.selectedUserId[tab], onInit = false): Promise<void> {
-    const isOn = this.splitView.isOn();
-    if (!userId || (isOn ? userId === this.conversationUserId : onInit)) {
+    const { shownPage } = this.splitView;
+    const isShown = userId === this.conversationUserId && shownPage === 'AddonMessagesDiscussionPage';
+    if (!userId || (this.splitView.isOn() ? isShown : onInit)) {
       return;
     }
     // The user may stay with what is being written in another conversation.

@@ -153,6 +153,7 @@ export class AddonMessagesDiscussionPage implements AfterViewChecked, OnDestroy,
 
   private polling?: ReturnType<typeof setInterval>;
   private lastRead = 0;
+  private wasMissing = false;
   private readonly observers = [
     this.events.on(
       AddonMessagesProvider.MEMBER_INFO_CHANGED_EVENT,
@@ -190,7 +191,12 @@ export class AddonMessagesDiscussionPage implements AfterViewChecked, OnDestroy,
   }
 
   get isSelf(): boolean {
-    return this.userId === this.currentUserId;
+    return (this.otherMember?.id ?? this.userId) === this.currentUserId;
+  }
+
+  /** Nobody can say what stands before what the user writes now. */
+  get isMissing(): boolean {
+    return !!this.content.value?.isMissing;
   }
 
   get canDelete(): boolean {
@@ -383,7 +389,7 @@ export class AddonMessagesDiscussionPage implements AfterViewChecked, OnDestroy,
   private readonly poll = (): void => {
     if (!document.hidden) {
       // What comes from now on is read as it comes.
-      this.unreadMessageFrom ||= -1;
+      this.unreadMessageFrom ||= this.isMissing ? 0 : -1;
       void this.content.reload(true);
     }
   };
@@ -392,6 +398,8 @@ export class AddonMessagesDiscussionPage implements AfterViewChecked, OnDestroy,
     const { newestId } = this.list;
     const other = this.otherMember && this.members[this.otherMember.id];
     const isFirst = !this.place;
+    const wasMissing = this.wasMissing;
+    this.wasMissing = !!answer.isMissing;
     this.reader.place = answer.place;
     if ('userid' in answer.place) {
       this.reader.userId = answer.place.userid;
@@ -410,11 +418,15 @@ export class AddonMessagesDiscussionPage implements AfterViewChecked, OnDestroy,
     }
     if (isFirst) {
       void this.beginText(answer.place);
-    } else {
+    } else if (!wasMissing) {
       this.announce(answer.messages.filter(({ id }) => id > newestId));
     }
-    // The other one may have blocked the user, or answered a request. Without the information nobody can write here.
-    if (this.info.error || (other && JSON.stringify(other) !== JSON.stringify(this.members[other.id]))) {
+    // The other one may have blocked the user, or answered a request.
+    const isUnsure = !!this.info.error || !!this.info.value?.isUnsure;
+    if (
+      (isUnsure && !answer.isMissing) ||
+      (other && JSON.stringify(other) !== JSON.stringify(this.members[other.id]))
+    ) {
       void this.info.reload(true);
     }
     void this.markRead(answer);

@@ -1,6 +1,6 @@
 import { inject } from '@angular/core';
 
-import { CoreRefusedError } from '@classes/errors';
+import { isRefusal } from '@classes/errors';
 import type { CorePageParams } from '@classes/pages';
 import type { CoreSiteWSPreSets } from '@classes/site';
 import type { CoreOwnWorkAccess, CoreLoad } from '@providers/loader/loader';
@@ -26,10 +26,14 @@ export interface AddonMessagesInfo {
   conversation?: AddonMessagesConversationRecord;
   otherMember?: AddonMessagesConversationMemberRecord;
   title: string;
+  /** The site couldn't be asked, so that nobody knows how the user stands to the other one. */
+  isUnsure?: boolean;
 }
 
 export interface AddonMessagesAnswer extends AddonMessagesMessagesRecord {
   place: AddonMessagesPlace;
+  /** The site couldn't be asked for the messages, and none of them are stored. */
+  isMissing?: boolean;
 }
 
 export interface AddonMessagesNewest extends AddonMessagesAnswer {
@@ -67,7 +71,21 @@ export class AddonMessagesReader {
     this.hasShownFound = !this.foundId;
   }
 
-  async readInfo({ siteId, preSets }: CoreLoad): Promise<AddonMessagesInfo> {
+  async readInfo(load: CoreLoad): Promise<AddonMessagesInfo> {
+    return this.askForInfo(load).catch(async (error) => {
+      if (isRefusal(error)) {
+        throw error;
+      }
+      const { userId, conversationId, wanted } = this;
+      const place = userId ? { userid: userId } : { conversationid: conversationId! };
+      const title = wanted.title ?? this.textUtils.escapeHTML(await this.messages.getName(place, load.siteId));
+
+      // The user can write all the same. If the other one takes no messages from them, the site says so later.
+      return { title, isUnsure: true };
+    });
+  }
+
+  private async askForInfo({ siteId, preSets }: CoreLoad): Promise<AddonMessagesInfo> {
     const { userId, conversationId } = this;
     if (!this.messages.isGroupMessagingEnabled(this.site)) {
       const { fullname } = await this.messages.getUser(userId!, siteId, preSets);
@@ -84,32 +102,51 @@ export class AddonMessagesReader {
   /** Messages of two users are found by the other one, whether there is a conversation yet or not. */
   async findPlace(siteId: string, preSets: CoreSiteWSPreSets): Promise<AddonMessagesPlace> {
     const { conversationId, userId } = this;
-    if (this.place || userId) {
-      return this.place ?? { userid: userId! };
+    if (this.place) {
+      return this.place;
     }
-    const place = { conversationid: conversationId! };
-    if (this.wanted.isGroup) {
-      return place;
+    const ownPlace = conversationId ? { conversationid: conversationId } : undefined;
+    if (ownPlace && (this.wanted.isGroup || (await this.hasWork(ownPlace, siteId)))) {
+      return ownPlace;
     }
-    const conversation = await this.messages.getConversation(place, siteId, preSets);
+    if (userId) {
+      return { userid: userId };
+    }
+    const conversation = await this.messages.getConversation(ownPlace!, siteId, preSets).catch((error) => {
+      if (isRefusal(error)) {
+        throw error;
+      }
 
-    return conversation?.otherUser ? { userid: conversation.otherUser.id } : place;
+      return undefined;
+    });
+
+    return conversation?.otherUser ? { userid: conversation.otherUser.id } : ownPlace!;
+  }
+
+  /** What was written before the device knew with whom the conversation is stays together. */
+  private async hasWork(place: AddonMessagesPlace, siteId: string): Promise<boolean> {
+    const [waiting, drafts] = await Promise.all([
+      this.offline.getMessages(place, siteId),
+      this.offline.getDrafts(syncIdOf(place), siteId),
+    ]);
+
+    return waiting.length + drafts.length > 0;
   }
 
   /** @param newestId Of the messages that are shown; 0 while there are none. */
   async readNewest({ siteId, preSets }: CoreLoad, newestId: number): Promise<AddonMessagesAnswer> {
     const place = await this.findPlace(siteId, preSets);
-    const answer: AddonMessagesMessagesRecord = await this.messages
-      .getMessages(place, 0, siteId, preSets)
-      .catch(async (error) => {
-        const isNew = newestId || error instanceof CoreRefusedError;
-        if (isNew || !(await this.offline.getMessages(place, siteId)).length) {
+    const answer: AddonMessagesAnswer = await this.messages.getMessages(place, 0, siteId, preSets).then(
+      (messages) => ({ ...messages, place }),
+      (error) => {
+        if (newestId || isRefusal(error)) {
           throw error;
         }
 
-        // Written without a connection, in a conversation that was never opened with one.
-        return { messages: [], members: [], canloadmore: false, unreadfrom: 0 };
-      });
+        // The user can write without having read what stands before.
+        return { place, messages: [], members: [], canloadmore: false, unreadfrom: 0, isMissing: true };
+      },
+    );
     const addSince = async (id: number, mostPages: number, count?: number): Promise<void> => {
       for (let page = 0; page < mostPages && answer.canloadmore && answer.messages[0].id > id; page++) {
         const { id: before } = answer.messages[0];
@@ -127,7 +164,7 @@ export class AddonMessagesReader {
       await addSince(newestId, MOST_PAGES);
     }
 
-    return { ...answer, place };
+    return answer;
   }
 
   /** With what the user has written. */

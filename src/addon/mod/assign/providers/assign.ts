@@ -215,8 +215,10 @@ export class AddonModAssignProvider {
     preSets?: CoreSiteWSPreSets,
   ): Promise<AddonModAssignAssignRecord> {
     const site = await this.site(siteId);
-    const { assignments } = await site.read('mod_assign_get_assignments', { courseids: [courseId] }, preSets);
-    const assign = assignments.find(isWanted);
+    const courses = { courseids: [courseId] };
+    const assign = await site.readEntry('mod_assign_get_assignments', courses, preSets, ({ assignments }) =>
+      assignments.find(isWanted),
+    );
     if (!assign) {
       throw new CoreError(this.translate.instant('core.course.erroropenmodule'));
     }

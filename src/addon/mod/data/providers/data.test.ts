@@ -160,13 +160,22 @@ test('a thousand entries come with one call for fifty, and are there without a c
   const { id, instance, name, data } = place('Herbarium');
   const { course } = site.world.getModule(id)!;
   const [group] = course.groups;
+  Object.assign(data, { assessed: 1, scale: 5 });
   const walk = async () => {
     const pages = await Promise.all(
       [0, 1, 19].map((page) => databases.getEntries(instance, group.id, { ...NO_SEARCH, page }, siteId)),
     );
-    const { entry, previousid, nextid } = await databases.getEntry(pages[1].entries[3].id, group.id, siteId);
+    const { id: entryId } = pages[1].entries[3];
+    const { entry, previousid, nextid, ratinginfo } = await databases.getEntry(entryId, group.id, siteId);
+    const rated = ratinginfo!.items.find((item) => item.id === entryId);
 
-    return [pages.map(({ entries, total }) => [total, entries.map((shown) => shown.id)]), entry.id, previousid, nextid];
+    return [
+      pages.map(({ entries, total }) => [total, entries.map((shown) => shown.id)]),
+      entry,
+      rated,
+      previousid,
+      nextid,
+    ];
   };
   const online = await walk();
   const before = site.calls.length;

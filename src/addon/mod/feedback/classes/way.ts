@@ -37,6 +37,13 @@ export class AddonModFeedbackWay {
     return this.pages[page] && page;
   }
 
+  /** A page that asks for something, in place of one that doesn't or is gone: the questions may have changed. */
+  nearestPage(page: number, answers: AddonModFeedbackAnswers): number {
+    const place = Math.min(page, this.pages.length);
+
+    return this.findPage(place - 1, 1, answers) ?? this.findPage(place, -1, answers) ?? 0;
+  }
+
   /** Without what was answered on a way that the user has left since. */
   answersOnWay(answers: AddonModFeedbackAnswers): AddonModFeedbackAnswers {
     const found = this.items.filter((item) => hasAnswer(answers[item.id]) && this.isOnWay(item, answers));
@@ -67,7 +74,7 @@ export function textsOf({ choices }: Item, answer: AddonModFeedbackAnswer | unde
     return [];
   }
 
-  return choices ? [answer].flat().map((choice) => choices[Number(choice) - 1] ?? '') : [String(answer)];
+  return choices?.length ? [answer].flat().map((choice) => choices[Number(choice) - 1] ?? '') : [String(answer)];
 }
 
 export function problemOf(
@@ -90,7 +97,7 @@ export function problemOf(
 
     return number >= (rangefrom ?? -Infinity) && number <= (rangeto ?? Infinity) ? undefined : 'range';
   }
-  const isKnown = choices
+  const isKnown = choices?.length
     ? Array.isArray(answer) === (choicekind === 'c') && [answer].flat().every((choice) => !!choices[Number(choice) - 1])
     : !maxlength || String(answer).length <= maxlength;
 

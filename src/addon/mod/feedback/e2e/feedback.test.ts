@@ -1,5 +1,12 @@
+import type { PracticeSite } from '@site/server';
+import type { PracticeModule } from '@site/world';
+
 import { expect, test } from '../../../../testing/e2e';
 import { TestBrowser } from '../../../../testing/sessions';
+
+function moduleOf({ world }: PracticeSite, name: string): PracticeModule {
+  return world.getModule(world.getModules('feedback').find((module) => module.name === name)!.id)!.module;
+}
 
 test('a form is answered back and forth, across a restart and without a connection', async ({
   app,
@@ -148,4 +155,75 @@ test('a response that is written on two devices at once keeps the answers of bot
   await expect(app.getByLabel('How many hours did you prepare?', { exact: true })).toHaveValue('3');
   await app.getByRole('button', { name: 'Previous page' }).click();
   await expect(app.getByLabel('Very clear')).toBeChecked();
+});
+
+test('somebody who may see no group has the activity without its analysis, also when it is downloaded', async ({
+  app,
+  context,
+  site,
+  openCourse,
+}) => {
+  const name = 'Looking back at the lab week';
+  moduleOf(site, name).groupmode = 1;
+  await openCourse('After the lab week', 'jonas');
+  const open = (): Promise<void> => app.getByRole('button', { name, exact: true }).click();
+  await open();
+  const refusal = app.getByText('You may not see this group.');
+  await expect(refusal).toBeVisible();
+  await expect(app.getByRole('button', { name: 'Preview' })).toBeVisible();
+  await app.getByRole('tab', { name: 'Analysis' }).click();
+  await expect(app.getByRole('tabpanel', { name: 'Analysis' }).getByText('You may not see this group.')).toHaveCount(1);
+
+  const menu = app.getByRole('button', { name: 'More options' }).last();
+  await menu.click();
+  await app.getByRole('menuitem', { name: 'Download' }).click();
+  await expect(app.getByRole('menuitem')).toHaveCount(0);
+  await menu.click();
+  await expect(app.getByRole('menuitem', { name: 'Download again' })).toBeVisible();
+  await app.keyboard.press('Escape');
+  await app.goBack();
+  await context.setOffline(true);
+  await open();
+  await expect(app.getByRole('button', { name: 'Preview' })).toBeVisible();
+});
+
+test('a page without questions gives way to the nearest one that has some', async ({ app, site, openCourse }) => {
+  const name = 'Shall we meet again?';
+  const { data } = moduleOf(site, name);
+  const pagebreak = { ...data.items[0], id: 9998, typ: 'pagebreak', name: '' };
+  const mina = site.world.getUser('mina')!.id;
+  data.items.unshift(pagebreak);
+  await openCourse('After the lab week');
+  await app.getByText(name).click();
+  await app.getByRole('button', { name: 'Answer the questions' }).click();
+  await app.getByRole('radio', { name: 'Yes' }).check();
+  await expect(app.getByRole('button', { name: 'Previous page' })).toHaveCount(0);
+  await app.getByRole('button', { name: 'Next page' }).click();
+  await expect(app.getByText('When?')).toBeVisible();
+  await expect.poll(() => data.saved.get(mina)?.page).toBe(2);
+  await app.goBack();
+
+  // The teacher has put everything on one page since.
+  data.items = data.items.filter(({ typ }: { typ: string }) => typ !== 'pagebreak');
+  await app.getByRole('button', { name: 'Continue answering' }).click();
+  await expect(app.getByRole('radio', { name: 'Yes' })).toBeChecked();
+  await expect(app.getByRole('button', { name: 'Submit answers' })).toBeVisible();
+});
+
+test('whoever may see the analysis only after answering gets to it from the form', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  const name = 'Shall we meet again?';
+  await openCourse('After the lab week');
+  await app.getByText(name).click();
+  await app.getByRole('button', { name: 'Answer the questions' }).click();
+  await app.getByRole('radio', { name: 'Yes' }).check();
+  await app.getByRole('button', { name: 'Next page' }).click();
+  moduleOf(site, name).rights = { 'feedback:viewanalysis': ['student'] };
+  await app.getByRole('button', { name: 'Submit answers' }).click();
+  await app.getByRole('button', { name: 'Submitted answers' }).click();
+  await expect(app.getByRole('tab', { name: 'Submitted answers' })).toHaveAttribute('aria-selected', 'true');
+  await expect(app.getByRole('heading', { name: 'When?' })).toBeVisible();
 });

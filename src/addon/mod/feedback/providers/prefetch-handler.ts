@@ -1,5 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 
+import { isRefusal } from '@classes/errors';
 import {
   type CoreCourseActivityContent,
   type CoreCourseDownloadOptions,
@@ -46,7 +47,14 @@ export class AddonModFeedbackPrefetchHandler extends CoreCourseModuleBasePrefetc
     if (access.canviewanalysis) {
       const { groups } = await this.groups.getActivityGroupInfo(id, siteId, preSets);
       const groupIds = groups.length ? groups.map((group) => group.id) : [0];
-      await Promise.all(groupIds.map((groupId) => this.feedbacks.getAnalysis(id, groupId, siteId, preSets)));
+      // The site may show some groups to nobody, and the form is there without them.
+      const read = (groupId: number): Promise<unknown> =>
+        this.feedbacks.getAnalysis(id, groupId, siteId, preSets).catch((error) => {
+          if (!isRefusal(error)) {
+            throw error;
+          }
+        });
+      await Promise.all(groupIds.map(read));
     }
   }
 }

@@ -54,3 +54,49 @@ test('a word in a text opens its entry, which others rate and comment', async ({
   await expect(app.getByText('equally strong')).toBeVisible();
   await expect(app.getByText(/Comments/)).toBeVisible();
 });
+
+test('a downloaded entry that was never opened is rated and commented on without a connection', async ({
+  app,
+  site,
+  context,
+  openCourse,
+}) => {
+  await openCourse('Cells, word by word');
+  await app
+    .locator('page-core-course-section > ion-header')
+    .getByRole('button', { name: 'More options' })
+    .first()
+    .click();
+  await app.getByRole('menuitem', { name: 'Download course' }).click();
+  await expect(app.getByRole('menuitem')).toHaveCount(0);
+  await context.setOffline(true);
+  await app.getByText('Words about cells', { exact: true }).click();
+  await app.locator('ion-item').filter({ hasText: 'Osmosis' }).last().click();
+
+  const page = app.locator('page-addon-mod-glossary-entry');
+  await page.locator('core-rating-rate ion-select').click();
+  await app.locator('ion-action-sheet').getByText('4', { exact: true }).click();
+  await expect(app.locator('ion-action-sheet')).toHaveCount(0);
+  await expect(page.getByText('Not sent yet')).toBeVisible();
+  await page.getByRole('button', { name: 'Comments (1)' }).click();
+  await app.getByRole('button', { name: 'Add a comment' }).click();
+  await app.getByRole('textbox').last().fill('Like raisins');
+  await app.getByRole('button', { name: 'Send comment' }).click();
+  await app.goBack();
+  await expect(page.getByRole('button', { name: 'Comments (2)' })).toBeVisible();
+
+  await context.setOffline(false);
+  const glossary = site.world.getModules('glossary')[0];
+  const place = {
+    contextlevel: 'module',
+    instanceid: glossary.id,
+    component: 'mod_glossary',
+    itemid: glossary.data.entries[0].id,
+  };
+  await expect
+    .poll(async () => (await site.callAs('ada', 'core_rating_get_ratings', { ...place, area: 'entry' })).ratings.length)
+    .toBe(1);
+  const countComments = () =>
+    site.callAs('ada', 'core_comment_count_comments', { ...place, area: 'glossary_entry' }).then(({ total }) => total);
+  await expect.poll(countComments).toBe(2);
+});

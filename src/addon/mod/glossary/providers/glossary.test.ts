@@ -85,5 +85,7 @@ test('a downloaded glossary has the same orders without a connection', async () 
 
   expect(await Promise.all(wishes.map(([mode, query]) => list(mode, query)))).toEqual(online);
   const [{ id }] = place.data.entries;
-  expect((await glossaries.getEntry(id, siteId)).entry.definition).toContain('equally strong');
+  const { entry, ratinginfo } = await glossaries.getEntry(id, siteId);
+  expect(entry).toMatchObject({ definition: expect.stringContaining('equally strong'), commentscount: 1 });
+  expect(ratinginfo?.items.find((item: { id: number }) => item.id === id)).toMatchObject({ canrate: true });
 });

@@ -12,6 +12,7 @@ import { toPlainText } from '@providers/utils/html';
 
 import type {
   AddonModGlossaryAnswer,
+  AddonModGlossaryEntriesAnswer,
   AddonModGlossaryCategoryRecord,
   AddonModGlossaryEntryRecord,
   AddonModGlossaryListedEntry,
@@ -143,19 +144,28 @@ export class AddonModGlossaryProvider {
     glossaryId: number,
     siteId: string,
   ): Promise<AddonModGlossaryEntryRecord[] | undefined> {
+    return (await this.getStoredParts(glossaryId, siteId))?.flatMap(
+      ({ entries }) => entries as AddonModGlossaryEntryRecord[],
+    );
+  }
+
+  /** A download, if all of it is there. */
+  private async getStoredParts(
+    glossaryId: number,
+    siteId: string,
+  ): Promise<AddonModGlossaryEntriesAnswer[] | undefined> {
     const site = await this.sites.getSite(siteId);
-    const all: AddonModGlossaryEntryRecord[] = [];
-    let total = 1;
-    while (all.length < total) {
-      const answer = await site.getStoredAnswer('mod_glossary_get_entries', allEntries(glossaryId, all.length));
+    const parts: AddonModGlossaryEntriesAnswer[] = [];
+    for (let from = 0, total = 1; from < total; from += parts.at(-1)!.entries.length) {
+      const answer = await site.getStoredAnswer('mod_glossary_get_entries', allEntries(glossaryId, from));
       if (!answer?.entries.length) {
-        return answer && !all.length ? [] : undefined;
+        return answer && !from ? [] : undefined;
       }
-      all.push(...(answer.entries as AddonModGlossaryEntryRecord[]));
+      parts.push(answer);
       total = answer.total;
     }
 
-    return all;
+    return parts;
   }
 
   /** In the order that the site would give. */
@@ -190,9 +200,8 @@ export class AddonModGlossaryProvider {
         .sort((a, b) => compare(a.heading, b.heading));
     }
     if (mode === 'category') {
-      const named = categories
-        .map(({ id, name }) => ({ id, name: this.plainTexts.plain(name) }))
-        .sort((a, b) => compare(a.name, b.name));
+      const { plainTexts } = this;
+      const named = [...categories].sort((a, b) => compare(plainTexts.plain(a.name), plainTexts.plain(b.name)));
 
       return [
         ...named.flatMap(({ id, name }) =>
@@ -209,9 +218,11 @@ export class AddonModGlossaryProvider {
   private async findStored(entryId: number, siteId: string): Promise<EntryAnswer | undefined> {
     const site = await this.sites.getSite(siteId);
     for (const { glossary } of await site.getStoredAnswers('mod_glossary_get_glossary')) {
-      const entry = (await this.getStoredEntries(glossary.id, siteId))?.find(({ id }) => id === entryId);
-      if (entry) {
-        return { entry, glossary };
+      for (const { entries, ratinginfo } of (await this.getStoredParts(glossary.id, siteId)) ?? []) {
+        const entry = entries.find(({ id }) => id === entryId);
+        if (entry) {
+          return { entry: entry as AddonModGlossaryEntryRecord, glossary, ratinginfo };
+        }
       }
     }
 

@@ -60,7 +60,7 @@ export class AddonModImscpProvider {
 
       return { record, items, stored, addresses: await Promise.all(addresses) };
     }
-    const { contents = [] } = await this.course.getModule(moduleId, courseId, site.getId(), preSets);
+    const { contents = [] } = await this.course.getModuleWithFiles(moduleId, courseId, site.getId(), preSets);
     const files = new Map(contents.map((file) => [pathInPackage(file), file.fileurl]));
 
     return {

@@ -1,11 +1,23 @@
-import type { AddonModLessonHead, AddonModLessonRecord } from '../server';
+import type { AddonModLessonAccess, AddonModLessonHead, AddonModLessonRecord, AddonModLessonStart } from '../server';
+import { endOf } from './retake';
 
 /** Why a learner can't take a lesson now. */
 export type AddonModLessonObstacle = 'notopenyet' | 'closed' | 'noretake';
 
 /** Its time has come, whether its user or the site has ended it or not. In seconds. */
-export function isOver({ finish, endtime }: AddonModLessonHead, now: number): boolean {
+export function isOver({ finish, endtime }: Pick<AddonModLessonHead, 'finish' | 'endtime'>, now: number): boolean {
   return !!finish || (endtime > 0 && now >= endtime);
+}
+
+/** When an attempt ends by what the site says now, in seconds; 0 for never, and nothing when it is over. */
+export function findEnd(
+  { lesson, retakes }: AddonModLessonAccess,
+  start: AddonModLessonStart,
+  now: number,
+): number | undefined {
+  const attempt = retakes.find(({ id }) => id === start.id) ?? { endtime: endOf(lesson, start) };
+
+  return isOver(attempt, now) ? undefined : attempt.endtime;
 }
 
 /** The attempt that goes on. Teachers may have several. */

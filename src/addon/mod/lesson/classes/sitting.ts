@@ -22,6 +22,7 @@ import type {
   AddonModLessonStart,
   AddonModLessonStep,
 } from '../server';
+import { findEnd } from './access';
 import { isAnswered } from './judge';
 import { AddonModLessonRetake } from './retake';
 
@@ -58,7 +59,7 @@ export class AddonModLessonSitting {
   private isClosed = false;
 
   constructor(
-    readonly access: AddonModLessonAccess,
+    public access: AddonModLessonAccess,
     /** The attempt that goes on; without it a new one begins. */
     private readonly head?: AddonModLessonHead,
   ) {
@@ -214,6 +215,31 @@ export class AddonModLessonSitting {
 
       return [...this.retake.contents.pages];
     }
+  }
+
+  /** Nothing was done in the attempt, and nothing can be: it doesn't count. */
+  async discard(): Promise<void> {
+    const waiting = await this.getWaiting();
+    if (!waiting || !(await this.offline.remove(waiting))) {
+      const { id: lessonid, coursemodule: cmid, name } = this.access.lesson;
+      const work = { lessonid, cmid, name, retake: this.start, from: 0, steps: [], isDiscarded: true };
+      await this.queue.sendItem(await this.offline.keep(work, {}, this.siteId), this.patience);
+    }
+  }
+
+  /** Asks the site whether there is more time than was known, and goes on with that. */
+  async hasMoreTime(): Promise<boolean> {
+    const access = await this.lessons.getAccessAtEnd(this.access.lesson.id, this.siteId);
+    const end = access && findEnd(access, this.start, this.site.now() / 1000);
+    if (end === undefined) {
+      return false;
+    }
+    this.access = access!;
+    this.place.retake.endtime = end;
+    // It was judged by the old end.
+    this.retake = undefined;
+
+    return true;
   }
 
   /** Sends what waits. */

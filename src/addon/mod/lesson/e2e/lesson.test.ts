@@ -4,7 +4,7 @@ import type { PracticeSite } from '@site/server';
 
 import { expectKept } from '../../../../testing/application';
 import { expect, test } from '../../../../testing/e2e';
-import { type PracticeLesson, changePages } from '../practice/lessons';
+import { type PracticeLesson, changePages, changeSettings } from '../practice/lessons';
 
 const COURSE = 'Seamanship';
 const lessonNamed = (site: PracticeSite, name: string) =>
@@ -152,12 +152,13 @@ test('whoever goes on just as the site says that the attempt is over begins no n
   await player(app).getByRole('radio', { name: /09:30/ }).check();
   await press(app, 'Submit');
   await expect(player(app).getByText('Your answer', { exact: true })).toBeVisible();
-  await expect.poll(() => site.calls).toContain('mod_lesson_take');
+  // On a slow site the device has judged the answer by itself.
+  const { retakes } = lessonNamed(site, 'Reading a tide table');
+  await expect.poll(() => retakes.at(-1)!.retake.steps).toHaveLength(2);
 
   const release = site.hold('mod_lesson_get_lesson');
   await app.goBack();
   await expect(app.getByRole('button', { name: 'Yes', exact: true })).toBeVisible();
-  const { retakes } = lessonNamed(site, 'Reading a tide table');
   const count = retakes.length;
   retakes.at(-1)!.retake.finish({ time: site.world.time });
   await app.locator('addon-mod-lesson-index').evaluate((index) => {
@@ -248,4 +249,46 @@ test('reports tell only of those who are asked for', async ({ app, site, openCou
   await expect(rows).toHaveCount(1);
   await rows.first().click();
   await expect(app.locator('page-addon-mod-lesson-user-retake').getByText('Lea Nov')).toBeVisible();
+});
+
+test('an only try goes on with the time that a teacher has given in the last second', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  const name = 'Two minutes on lights';
+  await openCourse(COURSE);
+  await app.getByText(name).click();
+  await app.getByRole('button', { name: 'Start', exact: true }).click();
+  await player(app).getByRole('radio', { name: 'Red' }).check();
+  site.world.pass(108);
+  await press(app, 'Submit');
+  await press(app, 'Continue');
+  await player(app).getByRole('combobox').first().selectOption('Red');
+  changeSettings(
+    site.world,
+    site.world.getModules('lesson').find((module) => module.name === name)!,
+    {
+      timelimit: 1200,
+    },
+  );
+  await expect(player(app).getByRole('timer')).toContainText(/0:1[78]:\d\d/);
+  await expect(player(app).getByRole('combobox').first()).toHaveValue(/Red/);
+  expect(lessonNamed(site, name).retakes[0].retake.finished).toBeUndefined();
+});
+
+test('a lesson without pages says so, and takes no try', async ({ app, site, openCourse }) => {
+  const module = site.world.getModules('lesson').find(({ name }) => name === 'Two minutes on lights')!;
+  const { versions } = lessonNamed(site, module.name);
+  changePages(site.world, module, () => []);
+  await openCourse(COURSE);
+  await app.getByText(module.name).click();
+  const start = app.getByRole('button', { name: 'Start', exact: true });
+  await start.click();
+  await expect(app.getByText('This lesson has no pages yet.')).toBeVisible();
+  await app.getByRole('alertdialog').getByRole('button').click();
+  await expect.poll(() => lessonNamed(site, module.name).retakes).toEqual([]);
+  changePages(site.world, module, () => versions[0]);
+  await start.click();
+  await expect(player(app).getByRole('radio', { name: 'Red' })).toBeVisible();
 });

@@ -193,8 +193,12 @@ export class AddonModLessonHelperProvider {
     const { lesson, canmanage } = access;
     const waiting = items.filter(isWaiting).map(({ work }) => work);
     const retakes = [...access.retakes];
-    for (const { retake, from, steps, finish } of items.filter(isInForce).map(({ work }) => work)) {
+    for (const { retake, from, steps, finish, isDiscarded } of items.filter(isInForce).map(({ work }) => work)) {
       const place = retakes.findIndex(({ id }) => id === retake.id);
+      if (isDiscarded) {
+        retakes.splice(place, place < 0 ? 0 : 1);
+        continue;
+      }
       const known = retakes[place] ?? {
         ...retake,
         number: retakes.length + 1,
@@ -216,7 +220,7 @@ export class AddonModLessonHelperProvider {
     // Whoever has left the only attempt hears that in words of its own.
     const isSaid = obstacle === 'noretake' && (wasCut || !!finishedOffline);
     const time = obstacle === 'notopenyet' ? lesson.available : lesson.deadline;
-    const toReview = memory?.ending === 'sent' && !!lesson.review && !open;
+    const toReview = !canmanage && memory?.ending === 'sent' && !!lesson.review && !open;
 
     return {
       retakes,

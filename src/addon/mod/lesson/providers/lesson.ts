@@ -43,6 +43,15 @@ export class AddonModLessonProvider {
     );
   }
 
+  /**
+   * What the site says now, when the time of an attempt is up: a teacher may have given more. Nothing when it doesn't answer.
+   */
+  async getAccessAtEnd(lessonId: number, siteId: string): Promise<AddonModLessonAccess | undefined> {
+    return this.getAccess(lessonId, siteId, { getFromCache: false, emergencyCache: false, timeout: PATIENCE }).catch(
+      () => undefined,
+    );
+  }
+
   /** @returns Whether the password is the right one. It is remembered then. */
   async enter(lessonId: number, password: string, siteId = this.sites.getCurrentSiteId()): Promise<boolean> {
     const site = await this.sites.getSite(siteId);

@@ -270,6 +270,70 @@ test.each([
   expect(await offline.getDrafts(lesson.id, siteId)).toHaveLength(1);
 });
 
+test('an attempt whose time is up goes on when a teacher has given more meanwhile', async () => {
+  const name = 'Two minutes on lights';
+  const lessonId = moduleNamed(name).instance;
+  await services.get(AddonModLessonProvider).download(lessonId, siteId, { getFromCache: false });
+  const { sitting, place } = await open(name);
+  const old = structuredClone(place.retake);
+  site.world.pass(130);
+  expect(await sitting.hasMoreTime()).toBe(false);
+  changeSettings(site.world, moduleNamed(name), { timelimit: 600 });
+
+  // A screen that only knows the old end must not end the attempt.
+  const offline = services.get(AddonModLessonOfflineProvider);
+  const work = { lessonid: lessonId, cmid: 1, name, retakeid: old.id, from: 0, page: place.page!, values: {} };
+  await offline
+    .forAnswers(siteId, () => Promise.reject())
+    .inForm(work)
+    .write(work, {});
+  await offline.finishLate(sitting.access.lesson, { retakes: [old] }, siteId);
+  expect(await sitting.getWaiting()).toBeUndefined();
+
+  expect(await sitting.hasMoreTime()).toBe(true);
+  // Nor does the device by itself.
+  isOnline = false;
+  expect(await sitting.turn(answerTo(place.page!))).not.toHaveProperty('end.time');
+  isOnline = true;
+  await sitting.deliver();
+  const [{ retake }] = moduleNamed(name).data.retakes;
+  expect([retake.steps.length, retake.finished]).toEqual([1, undefined]);
+});
+
+test.each(['with', 'without'])('an attempt %s a connection at a lesson without pages never was', async (connection) => {
+  const name = 'Two minutes on lights';
+  const module = moduleNamed(name);
+  changePages(site.world, module, () => []);
+  await services.get(AddonModLessonProvider).download(module.instance, siteId, { getFromCache: false });
+  isOnline = connection === 'with';
+  const { sitting, place } = await open(name);
+  expect([place.page, place.end]).toEqual([undefined, undefined]);
+  // The answer gets lost, and nobody looks at the lesson again.
+  site.faults.set('mod_lesson_discard_retake', { kind: 'lost' });
+  await sitting.discard();
+  site.faults.clear();
+  isOnline = true;
+  await services.get(CoreOfflineQueue).sendAll();
+  expect(module.data.retakes).toEqual([]);
+  changePages(site.world, module, () => module.data.versions[0]);
+  await services.get(AddonModLessonProvider).invalidateLesson(module.instance, siteId);
+  expect((await open(name)).place.page).toBeDefined();
+});
+
+test('teachers are offered no review of what they have previewed', async () => {
+  const { state, sitting } = await open('Reading a tide table');
+  await playToEnd(sitting);
+  const { access } = sitting;
+  const retakes = [sitting.place.retake];
+  const memory = { lessonid: access.lesson.id, retakeid: retakes[0].id, seen: 0, ending: 'sent' } as const;
+  const helper = services.get(AddonModLessonHelperProvider);
+  const offered = [false, true].map(
+    (canmanage) => helper.getState({ ...access, canmanage, retakes }, [], memory, site.world.time).retakeToReview,
+  );
+  expect(state.retakeToReview).toBeUndefined();
+  expect(offered).toEqual([retakes[0], undefined]);
+});
+
 test('a page costs one call, in a lesson of 500 as in one of five, and without a password there is none', async () => {
   const { sitting } = await open('Five hundred signals');
   const before = site.calls.length;

@@ -10,6 +10,7 @@ import {
 import { CoreOfflineBaseProvider, type CoreOfflineFormAccess } from '@providers/offline/offline-base';
 import { CoreTranslateProvider } from '@providers/translate';
 
+import { findEnd } from '../classes/access';
 import { type AddonModLessonValues, givenIn } from '../classes/fields';
 import { isAnswered } from '../classes/judge';
 import type {
@@ -21,6 +22,7 @@ import type {
   AddonModLessonStart,
   AddonModLessonStep,
 } from '../server';
+import { AddonModLessonProvider } from './lesson';
 
 /** What was done in one attempt and is not on the site yet. */
 export interface AddonModLessonWork {
@@ -33,6 +35,8 @@ export interface AddonModLessonWork {
   from: number;
   steps: AddonModLessonStep[];
   finish?: AddonModLessonFinish;
+  /** Nothing was done in it, and it is to count as if it had never been begun. */
+  isDiscarded?: boolean;
 }
 
 /** An answer that is being written. */
@@ -56,6 +60,7 @@ export class AddonModLessonOfflineProvider extends CoreOfflineBaseProvider<
   AddonModLessonPlace
 > {
   readonly component = 'AddonModLesson';
+  private readonly lessons = inject(AddonModLessonProvider);
   private readonly translate = inject(CoreTranslateProvider);
 
   /** What is read and stored again must not change between the two. */
@@ -95,7 +100,9 @@ export class AddonModLessonOfflineProvider extends CoreOfflineBaseProvider<
     retakeId: string,
     siteId?: string,
   ): Promise<CoreOfflineItem<AddonModLessonWork> | undefined> {
-    return (await this.getItems(lessonId, siteId)).find((item) => isWaiting(item) && item.work.retake.id === retakeId);
+    return (await this.getItems(lessonId, siteId)).find(
+      (item) => isWaiting(item) && item.work.retake.id === retakeId && !item.work.isDiscarded,
+    );
   }
 
   /** What stood on the screen when the time ran out counts, also when the application had ended before. */
@@ -109,11 +116,17 @@ export class AddonModLessonOfflineProvider extends CoreOfflineBaseProvider<
       return;
     }
     const { id, version, timestart, endtime, count } = last;
-    const drafts: CoreOfflineItem<any>[] = await this.getDrafts(lesson.id, siteId);
     // What belongs to an earlier page was overtaken on another device.
-    const item = drafts.find(
-      ({ draft }) => draft!.work.retakeid === id && draft!.work.from === count && draft!.time <= endtime * 1000,
-    );
+    const findAnswer = async (): Promise<CoreOfflineItem<any> | undefined> =>
+      (await this.getDrafts(lesson.id, siteId)).find(({ draft }) => {
+        const { work, time }: CoreOfflineDraft<any> = draft!;
+
+        return work.retakeid === id && work.from === count && time <= endtime * 1000;
+      });
+    const access = (await findAnswer()) && (await this.lessons.getAccessAtEnd(lesson.id, siteId));
+    const now = (await this.sites.getSite(siteId)).now() / 1000;
+    const goesOn = !!access && findEnd(access, last, now) !== undefined;
+    const item = goesOn ? undefined : await findAnswer();
     if (item) {
       const { work, time }: CoreOfflineDraft<AddonModLessonAnswerWork> = item.draft!;
       const given = givenIn(work.values);

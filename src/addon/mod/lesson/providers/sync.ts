@@ -16,7 +16,11 @@ export class AddonModLessonSyncProvider extends CoreSyncBaseProvider<AddonModLes
   private readonly lessons = inject(AddonModLessonProvider);
   private readonly memory = inject(AddonModLessonMemoryProvider);
 
-  async send(work: AddonModLessonWork, { site, siteId, write }: CoreOfflineSending): Promise<void> {
+  async send(work: AddonModLessonWork, sending: CoreOfflineSending): Promise<void> {
+    if (work.isDiscarded) {
+      return this.withdraw(work, undefined, sending);
+    }
+    const { site, siteId, write } = sending;
     const { lessonid, retake, from, steps, finish } = work;
     const { password } = await this.lessons.getPassword(lessonid, siteId);
     const place = await write('mod_lesson_take', { lessonid, password, retake, from, steps, finish });
@@ -45,6 +49,10 @@ export class AddonModLessonSyncProvider extends CoreSyncBaseProvider<AddonModLes
   /** Choices have no words of their own. They are counted, so that nobody takes an attempt for an empty one. */
   describe(work: AddonModLessonWork | AddonModLessonAnswerWork): CoreOfflineDescription {
     const { name, cmid } = work;
+    if ('steps' in work && work.isDiscarded) {
+      // Its user has done nothing, and needn't hear of it.
+      return {};
+    }
     const texts = 'steps' in work ? work.steps.map(({ text }) => text) : Object.values(work.values);
     const words = texts.map((text) => (typeof text === 'string' ? toPlainText(text).trim() : '')).filter(Boolean);
     const count = 'steps' in work ? work.steps.filter(({ jump, button }) => !jump && !button).length : 0;

@@ -2,6 +2,7 @@ import { DestroyRef, inject } from '@angular/core';
 
 import { isRefusal } from '@classes/errors';
 import type { CoreCourseAttemptClock } from '@core/course/classes/attempt-clock';
+import { embeddedFiles } from '@core/course/classes/embedded-files';
 import { CoreQuestionHelperProvider } from '@core/question/providers/helper';
 import type {
   CoreQuestionAnswers,
@@ -10,16 +11,19 @@ import type {
 } from '@core/question/server';
 import { CoreAppProvider } from '@providers/app';
 import { CoreEventsProvider } from '@providers/events';
+import { CoreFilepoolProvider } from '@providers/filepool';
 import type { CoreOfflineItem } from '@providers/offline/queue';
+import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 
-import { AddonModQuizOfflineProvider, type AddonModQuizWork } from '../providers/offline';
+import { AddonModQuizOfflineProvider, type AddonModQuizWork, workOf } from '../providers/offline';
 import { AddonModQuizProvider, PATIENCE } from '../providers/quiz';
 import { type AddonModQuizPlace, AddonModQuizSentProvider } from '../providers/sent';
 import { AddonModQuizSyncProvider } from '../providers/sync';
 import type {
   AddonModQuizAttemptDataRecord,
   AddonModQuizAttemptRecord,
+  AddonModQuizAttemptState,
   AddonModQuizNavigationEntry,
   AddonModQuizPreflightData,
   AddonModQuizProgress,
@@ -40,14 +44,17 @@ export class AddonModQuizSitting {
   lastSending: Promise<boolean> = Promise.resolve(true);
 
   private readonly app = inject(CoreAppProvider);
+  private readonly filepool = inject(CoreFilepoolProvider);
   private readonly offline = inject(AddonModQuizOfflineProvider);
   private readonly quizProvider = inject(AddonModQuizProvider);
   private readonly sent = inject(AddonModQuizSentProvider);
+  private readonly sites = inject(CoreSitesProvider);
   private readonly translate = inject(CoreTranslateProvider);
   private readonly answers: AddonModQuizAttemptAnswers;
   private summary: AddonModQuizSummaryQuestion[] = [];
   /** How the attempt stands: what is stored of its pages may say less. */
   private place?: AddonModQuizPlace;
+  private isTakenAlong = false;
 
   constructor(
     readonly quiz: AddonModQuizRecord,
@@ -84,6 +91,24 @@ export class AddonModQuizSitting {
   /** Whether there is an answer to a question that the site doesn't have. */
   hasAnswer(check?: CoreQuestionSequenceCheck): boolean {
     return this.answers.has(check);
+  }
+
+  /** Stores the pages that the user hasn't seen yet, where the quiz lets them be answered without a connection. */
+  async takeAlong(): Promise<void> {
+    const { quiz, attempt, preflightData, siteId } = this;
+    if (this.isTakenAlong || quiz.isSequential || !Number(quiz.allowofflineattempts) || !this.app.isOnline()) {
+      return;
+    }
+    this.isTakenAlong = true;
+    try {
+      const texts = await this.quizProvider.storePages(attempt, preflightData, siteId, true);
+      for (const { fileurl } of embeddedFiles(texts.join(''), await this.sites.getSite(siteId))) {
+        await this.filepool.getSrcByUrl(siteId, fileurl!, AddonModQuizProvider.COMPONENT, quiz.coursemodule);
+      }
+    } catch {
+      // The next page that the user opens is another occasion.
+      this.isTakenAlong = false;
+    }
   }
 
   /** What was done in the attempt and is not on the site yet. */
@@ -148,6 +173,26 @@ export class AddonModQuizSitting {
     await this.keepPlace({ page: data.page });
 
     return data;
+  }
+
+  /** Asks the site whether the attempt is over. Nothing when that can't be known. */
+  async askState(): Promise<AddonModQuizAttemptState | undefined> {
+    const { attempt, quiz, siteId } = this;
+    const attempts = await this.quizProvider
+      .getUserAttempts(quiz.id, siteId, { getFromCache: false, emergencyCache: false, timeout: PATIENCE })
+      .catch(() => []);
+    const state = attempts.find(({ id }) => id === attempt.id)?.state;
+    attempt.state = state ?? attempt.state;
+
+    return state;
+  }
+
+  /** The time was up while the site couldn't be reached: from now on nothing is asked of the user any more. */
+  async leaveToDevice(): Promise<void> {
+    const { quiz, attempt, siteId } = this;
+    if (!(await this.getWaiting())?.work.isLeft) {
+      await this.offline.keep({ ...workOf(quiz, attempt), answers: {}, timeup: true, isLeft: true }, {}, siteId);
+    }
   }
 
   /** Asks the site how far the user has come with each question. */
@@ -279,7 +324,7 @@ export class AddonModQuizSitting {
       return true;
     }
     if (!(await this.getWaiting())) {
-      return true;
+      return !!answers || !!(await this.askState());
     }
 
     return !!answers && !Object.keys(withoutSent(answers, await this.sent.get(this.attempt.id, this.siteId))).length;

@@ -1,6 +1,6 @@
 import { expect, test } from '../../../../testing/e2e';
-import { attemptsAt } from '../practice/quizzes';
-import { AWKWARD, COURSE, begin, next, player, question } from './steps';
+import { attemptsAt, findByName } from '../practice/quizzes';
+import { AWKWARD, COURSE, begin, handIn, letAnswersAge, next, player, question } from './steps';
 
 test('what the application does not know is said before the attempt', async ({ app, openCourse }) => {
   await openCourse(AWKWARD);
@@ -71,6 +71,9 @@ test('turning a page makes two calls', async ({ app, site, openCourse }) => {
   await openCourse(COURSE);
   await begin(app, 'For the train');
   await question(app, 1).getByRole('radio', { name: 'Oxygen' }).check();
+  // The other pages have been stored, and the site knows again which one is shown.
+  const reads = () => site.calls.filter((name) => name === 'mod_quiz_get_attempt_data').length;
+  await expect.poll(reads).toBe(3);
   const calls = site.calls.length;
   await next(app);
   await expect(question(app, 3)).toBeVisible();
@@ -102,7 +105,7 @@ test('a silent site blocks the page for ten seconds at most, and gets the answer
   openCourse,
 }) => {
   await openCourse(COURSE);
-  await begin(app, 'For the train');
+  await begin(app, 'Hear at once what was right');
   await question(app, 2).getByLabel('Answer').fill('Osmosis');
   await expect(player(app).getByRole('button', { name: 'Questions' })).toBeVisible();
   site.faults.set('*', { kind: 'stall' });
@@ -115,4 +118,62 @@ test('a silent site blocks the page for ten seconds at most, and gets the answer
   await expect(question(app, 3)).toBeVisible();
   const [attempt] = attemptsAt(site.world);
   await expect.poll(() => attempt.questions[1].response['answer'], { timeout: 45000 }).toBe('Osmosis');
+});
+
+test('where the site gives time to hand in, an attempt whose time is up stays until that is done', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  findByName(site.world, 'Five minutes').module.data.graceperiod = 3600;
+  await openCourse(COURSE);
+  await begin(app, 'Five minutes');
+  await app.getByRole('button', { name: 'Start attempt' }).click();
+  await question(app, 2).getByLabel('Answer').fill('Osmosis');
+  site.world.pass(290);
+  await next(app);
+  await question(app, 3).getByLabel('Answer').fill('2');
+  await expect(player(app).getByText('The time is up. Hand in your attempt now.')).toBeVisible({ timeout: 15000 });
+  const [attempt] = attemptsAt(site.world);
+  expect(attempt.questions.slice(1).map(({ response }) => response['answer'])).toEqual(['Osmosis', '2']);
+
+  // Whoever leaves comes back to the same.
+  await app.goBack();
+  await app.getByRole('button', { name: 'Continue your attempt' }).click();
+  await expect(player(app).getByText('The time is up. Hand in your attempt now.')).toBeVisible();
+  expect(attempt.timefinish).toBe(0);
+  await player(app).getByRole('button', { name: 'Hand in all and finish' }).click();
+  await expect(app.getByText('Your grade: 6.67 out of 10')).toBeVisible();
+});
+
+test('once a quiz is closed, its marks and its review are there without a refresh', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  const { data } = findByName(site.world, 'Hear at once what was right').module;
+  Object.assign(data, { review: 'closed', timeclose: site.world.time + 3600 });
+  await openCourse(COURSE);
+  await begin(app, 'Hear at once what was right');
+  await question(app, 2).getByLabel('Answer').fill('Osmosis');
+  await next(app);
+  await expect(question(app, 3)).toBeVisible();
+  await next(app);
+  await handIn(app);
+  const row = app.locator('addon-mod-quiz-index ion-item');
+  await row.click();
+  await expect(app.getByText('You are not allowed to review this attempt.')).toBeVisible();
+
+  await letAnswersAge(app);
+  site.world.pass(7200);
+  const calls = site.calls.length;
+  await app.goBack();
+  await expect(app.getByText('Your grade: 3.33 out of 10')).toBeVisible();
+  await expect(row).toContainText('3.33');
+  // Each part of the screen is asked for once.
+  const ofQuiz = site.calls.slice(calls).filter((name) => name.startsWith('mod_quiz'));
+  expect(new Set(ofQuiz).size).toBe(ofQuiz.length);
+  await row.click();
+  await app.getByRole('button', { name: 'Review' }).click();
+  await expect(app.locator('page-addon-mod-quiz-review').getByText('Mark 1 out of 1')).toBeVisible();
 });

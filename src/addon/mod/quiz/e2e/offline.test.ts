@@ -1,6 +1,6 @@
 import { expect, test } from '../../../../testing/e2e';
 import { attemptsAt } from '../practice/quizzes';
-import { handIn, next, openAgain, player, question } from './steps';
+import { begin, handIn, next, openAgain, player, question } from './steps';
 
 test('a quiz is taken along, answered and handed in on the way, and arrives once', async ({
   app,
@@ -42,4 +42,28 @@ test('a quiz is taken along, answered and handed in on the way, and arrives once
   await expect.poll(() => attempt.timefinish, { timeout: 30000 }).toBeGreaterThan(0);
   expect(attempt.questions.map(({ response }) => response['answer'])).toEqual(['1', undefined, undefined, '2']);
   expect(site.calls.filter((name) => name === 'mod_quiz_process_attempt')).toHaveLength(1);
+});
+
+test('an attempt that has begun with a connection goes on without one, to its last page', async ({
+  app,
+  context,
+  site,
+  openCourse,
+}) => {
+  await openCourse('Exams without fear');
+  await begin(app, 'For the train');
+  await question(app, 1).getByRole('radio', { name: 'Oxygen' }).check();
+  await expect.poll(() => attemptsAt(site.world)[0].opened).toHaveLength(2);
+  await expect.poll(() => attemptsAt(site.world)[0].page).toBe(0);
+
+  await context.setOffline(true);
+  await next(app);
+  await question(app, 4).getByLabel('Answer').fill('2');
+  await next(app);
+  await expect(player(app).locator('ion-item')).toHaveText([
+    /1.*Answer on this device/,
+    /2.*Not yet answered/,
+    /3.*Not yet answered/,
+    /4.*Answer on this device/,
+  ]);
 });

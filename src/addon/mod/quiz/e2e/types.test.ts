@@ -1,7 +1,7 @@
 import type { Locator, Page } from '@playwright/test';
 
 import { expect, test } from '../../../../testing/e2e';
-import { attemptsAt } from '../practice/quizzes';
+import { attemptsAt, findByName } from '../practice/quizzes';
 import { COURSE, begin, handIn, next, player } from './steps';
 
 /** Tap an item, then its place. */
@@ -111,4 +111,33 @@ test('every type of question is answered, left, opened again and marked', async 
   await app.getByText('Show all questions on one page').first().click();
   const gaps = app.getByRole('region').filter({ hasText: 'That is why a cell' });
   await expect(gaps.getByRole('img', { name: 'Correct' })).toHaveCount(3);
+});
+
+test('a number is typed where its question has the box, and is reviewed without marks', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  const { data } = findByName(site.world, 'For the train').module;
+  Object.assign(data, {
+    hidesMarks: true,
+    feedback: [[0, '<p>Have another look at figure 4.</p>']],
+    pages: [
+      [{ type: 'numerical', text: '<p>Water boils at [[1]] at sea level.</p>', answer: 100, units: ['°C', '°F'] }],
+    ],
+  });
+  await openCourse(COURSE);
+  await begin(app, 'For the train');
+  await player(app).getByRole('textbox').fill('100');
+  await player(app).getByRole('radio', { name: '°C' }).check();
+  await next(app);
+  await handIn(app);
+  await expect(app.getByText('Have another look at figure 4.')).toBeVisible();
+  expect(attemptsAt(site.world)[0].questions[0].response).toEqual({ answer: '100', unit: '1' });
+
+  await app.locator('addon-mod-quiz-index ion-item').click();
+  await app.getByRole('button', { name: 'Review' }).click();
+  const review = app.locator('page-addon-mod-quiz-review');
+  await expect(review.getByText('Marked out of 1')).toBeVisible();
+  await expect(review.getByRole('textbox')).toHaveValue('100');
 });

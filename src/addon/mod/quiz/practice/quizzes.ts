@@ -5,6 +5,7 @@ import type { PracticeModule, PracticeUser, PracticeWorld } from '@site/world';
 
 import type {
   AddonModQuizAttemptRecord,
+  AddonModQuizAttemptState,
   AddonModQuizPreflightData,
   AddonModQuizProgress,
   AddonModQuizRecord,
@@ -21,6 +22,10 @@ export interface PracticeQuiz extends Partial<Omit<AddonModQuizRecord, 'id' | 'c
   checkPreflight?: ((given: AddonModQuizPreflightData) => void) | undefined;
   /** In seconds: how late the site still takes what was answered in time. */
   grace?: number;
+  /** In seconds: for how long after the end the user may still hand in. Nobody else does it, and then it is too late. */
+  graceperiod?: number;
+  /** Whoever may look back sees what was right and what is said to it, but neither marks nor grades. */
+  hidesMarks?: boolean;
   /** Finished attempts show what was right, at once or once the quiz is closed. */
   review?: 'finished' | 'closed' | 'never';
   /** Feedback for who has at least this part of the grade, the best first. */
@@ -44,6 +49,8 @@ export interface PracticeAttempt {
   opened: number[];
   /** The time was up, and nobody has handed it in. What was answered in time may still come. */
   isTimeUp?: boolean;
+  /** Nobody has handed it in, and now nobody can. */
+  isAbandoned?: boolean;
 }
 
 export interface PracticeQuizPlace extends Omit<PracticePlace, 'module'> {
@@ -94,9 +101,11 @@ export function endOf(attempt: PracticeAttempt, { timelimit, timeclose }: Practi
 /** After a while the site closes the attempt with what it has. */
 export function closeWhenOver(attempt: PracticeAttempt, { module }: PracticeQuizPlace, world: PracticeWorld): void {
   const end = endOf(attempt, module.data);
-  if (!attempt.timefinish && end && world.time > end + (module.data.grace ?? GRACE)) {
+  const { grace = GRACE, graceperiod } = module.data;
+  if (!attempt.timefinish && end && world.time > end + (graceperiod ?? grace)) {
     finish(attempt, end);
-    attempt.isTimeUp = true;
+    attempt.isTimeUp = !graceperiod;
+    attempt.isAbandoned = !!graceperiod;
   }
 }
 
@@ -180,15 +189,17 @@ export function startAttempt(place: PracticeQuizPlace, context: PracticeContext)
 export function takeAnswers(
   attempt: PracticeAttempt,
   data: PracticeResponse,
-  { navmethod }: PracticeQuiz,
+  quiz: PracticeQuiz,
   isStep: boolean,
   now: number,
 ): void {
+  const end = quiz.graceperiod ? endOf(attempt, quiz) * 1000 : 0;
   const given = attempt.questions.flatMap((question) => {
     const fields = question.fieldsOf(data);
     const time = Math.min(Number(fields?.[':answered']) || now, now);
     // Nobody goes back there. What was answered before the next page was opened may come late.
-    const isOver = navmethod === 'sequential' && time > (attempt.opened[question.page + 1] ?? Infinity);
+    const isLeft = quiz.navmethod === 'sequential' && time > (attempt.opened[question.page + 1] ?? Infinity);
+    const isOver = isLeft || (!!end && time > end);
 
     return fields && !isOver ? [{ question, fields, time }] : [];
   });
@@ -214,14 +225,23 @@ export function sumOfMarks({ pages }: PracticeQuiz): number {
   return pages.flat().reduce((sum, { type, mark }) => sum + (type === 'description' ? 0 : (mark ?? 1)), 0);
 }
 
+export function stateOf(attempt: PracticeAttempt, quiz: PracticeQuiz, time: number): AddonModQuizAttemptState {
+  const end = endOf(attempt, quiz);
+  if (attempt.timefinish) {
+    return attempt.isAbandoned ? 'abandoned' : 'finished';
+  }
+
+  return end && time >= end ? 'overdue' : 'inprogress';
+}
+
 export function attemptRecord(
   attempt: PracticeAttempt,
   { module }: PracticeQuizPlace,
   world: PracticeWorld,
 ): AddonModQuizAttemptRecord {
   const { data } = module;
-  const end = endOf(attempt, data);
   const isGraded = mayReview(attempt, data, world.time) && attempt.questions.every(({ needsGrading }) => !needsGrading);
+  const showsMarks = isGraded && !data.hidesMarks;
   const marks = attempt.questions.reduce((sum, { mark }) => sum + (mark ?? 0), 0);
   const part = marks / (sumOfMarks(data) || 1);
 
@@ -231,12 +251,12 @@ export function attemptRecord(
     quiz: attempt.quiz,
     attempt: attempt.number,
     preview: attempt.isPreview,
-    state: attempt.timefinish ? 'finished' : end && world.time > end ? 'overdue' : 'inprogress',
+    state: stateOf(attempt, data, world.time),
     currentpage: attempt.page,
     timestart: attempt.timestart,
     timefinish: attempt.timefinish,
-    sumgrades: isGraded ? marks : null,
-    grade: isGraded ? part * (data.grade ?? 10) : null,
+    sumgrades: showsMarks ? marks : null,
+    grade: showsMarks ? part * (data.grade ?? 10) : null,
     feedback: isGraded ? feedbackFor(part, data) : '',
   };
 }

@@ -23,6 +23,8 @@ export interface AddonModQuizWork {
   isDraft?: boolean;
   finish?: boolean;
   timeup?: boolean;
+  /** The user has been told that everything goes out by itself, so what is left to do is done without asking. */
+  isLeft?: boolean;
 }
 
 /** What is always said of an attempt. */
@@ -63,11 +65,15 @@ export class AddonModQuizOfflineProvider extends CoreOfflineBaseProvider<
   ): Promise<CoreOfflineItem<AddonModQuizWork>> {
     const kept = this.keeping.then(async () => {
       const item = await this.getItem(work.quizid, work.attemptid, siteId);
-      const { answers = {}, button = '', finish, timeup } = item?.work ?? {};
+      const { answers = {}, button = '', finish, timeup, isLeft } = item?.work ?? {};
       // A button is pressed once.
       const { [button]: _, ...stored } = answers;
       // What was typed in the last moment must not undo that the attempt was handed in.
-      const isOver = !item?.isRefused && { finish: work.finish || finish, timeup: work.timeup || timeup };
+      const isOver = !item?.isRefused && {
+        finish: work.finish || finish,
+        timeup: work.timeup || timeup,
+        isLeft: work.isLeft || isLeft,
+      };
 
       return super.keep({ ...work, ...isOver, answers: mergeAnswers(stored, work.answers) }, options, siteId);
     });

@@ -133,13 +133,7 @@ export class AddonModQuizPrefetchHandler extends CoreCourseModuleBasePrefetchHan
       preflightData,
       async () => {
         const attempt = open ?? (await this.quizzes.startAttempt(quiz.id, preflightData, siteId)).attempt;
-        for (let page = 0; page >= 0;) {
-          const data = await this.quizzes.getAttemptData(attempt.id, page, preflightData, false, true, siteId);
-          texts.push(...data.questions.map(({ html }) => html));
-          page = data.nextpage;
-        }
-        // The site remembers the last page that it was asked for.
-        await this.quizzes.getAttemptData(attempt.id, attempt.currentpage, preflightData, false, true, siteId);
+        texts.push(...(await this.quizzes.storePages(attempt, preflightData, siteId)));
         await this.quizzes.getAttemptSummary(attempt.id, siteId);
 
         return { attempt };

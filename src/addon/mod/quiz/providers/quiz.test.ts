@@ -223,3 +223,22 @@ test('an attempt that may not be reviewed yet keeps no quiz from being taken alo
   site.faults.set('mod_quiz_get_attempt_review', { kind: 'error', errorcode: 'noreview', message: 'No.', final: true });
   await services.get(AddonModQuizPrefetchHandler).prefetch(module as never, courseId, false, undefined, siteId);
 });
+
+test('an attempt whose time was up without a connection is handed in as soon as there is one', async () => {
+  const { data } = findByName(site.world, 'For the train').module;
+  Object.assign(data, { timelimit: 300, graceperiod: 3600 });
+  const { quiz, attempt } = await begin();
+  const prefix = `q${attempt.uniqueid}:2_`;
+  const given = { [`${prefix}:sequencecheck`]: '1', [`${prefix}answer`]: 'Osmosis' };
+  site.faults.set('mod_quiz_process_attempt', { kind: 'drop' });
+  await quizzes.processAttempt(quiz, attempt, withTime(prefix, given, site.world.milliseconds), {}, false, true);
+  await sit(quiz, attempt).leaveToDevice();
+
+  site.world.pass(600);
+  site.faults.clear();
+  await services.get(CoreOfflineQueue).sendAll();
+  const [{ timefinish, questions }] = attemptsAt(site.world);
+  expect(timefinish).toBeGreaterThan(0);
+  expect(questions[1].response['answer']).toBe('Osmosis');
+  expect(await services.get(AddonModQuizOfflineProvider).getItem(quiz.id, attempt.id)).toBeUndefined();
+});

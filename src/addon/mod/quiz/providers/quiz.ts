@@ -182,6 +182,37 @@ export class AddonModQuizProvider {
     );
   }
 
+  /**
+   * Stores all pages of an attempt, so that it goes on without a connection. Not for a sequential one, whose earlier pages
+   * can't be answered any more once a later one was read.
+   *
+   * @param takesOld Pages that are stored already needn't be read again.
+   * @returns The texts of its questions.
+   */
+  async storePages(
+    attempt: AddonModQuizAttemptRecord,
+    preflightData: AddonModQuizPreflightData,
+    siteId: string,
+    takesOld = false,
+  ): Promise<string[]> {
+    const texts: string[] = [];
+    const read = (page: number): Promise<AddonModQuizAttemptDataRecord> =>
+      this.getAttemptData(attempt.id, page, preflightData, takesOld, !takesOld, siteId);
+    let hasAsked = false;
+    for (let page = 0; page >= 0;) {
+      const { questions, nextpage, timenow } = await read(page);
+      texts.push(...questions.map(({ html }) => html));
+      hasAsked ||= !!timenow;
+      page = nextpage;
+    }
+    if (hasAsked) {
+      // The site remembers the last page that it was asked for.
+      await this.getAttemptData(attempt.id, attempt.currentpage, preflightData, false, true, siteId);
+    }
+
+    return texts;
+  }
+
   async getAttemptSummary(attemptid: number, siteId?: string): Promise<AddonModQuizAttemptSummaryRecord> {
     const site = await this.site(siteId);
 
@@ -285,8 +316,10 @@ export class AddonModQuizProvider {
     preSets?: CoreSiteWSPreSets,
   ): Promise<AddonModQuizRecord> {
     const site = await this.site(siteId);
-    const { quizzes } = await site.read('mod_quiz_get_quizzes_by_courses', { courseids: [courseId] }, preSets);
-    const quiz = quizzes.find(isWanted);
+    const courses = { courseids: [courseId] };
+    const quiz = await site.readEntry('mod_quiz_get_quizzes_by_courses', courses, preSets, ({ quizzes }) =>
+      quizzes.find(isWanted),
+    );
     if (!quiz) {
       throw new CoreError(this.translate.instant('core.course.erroropenmodule'));
     }

@@ -30,7 +30,11 @@ export class AddonModQuizSyncProvider extends CoreSyncBaseProvider<AddonModQuizW
 
   async send(work: AddonModQuizWork, sending: CoreOfflineSending): Promise<void> {
     const progress = await this.sendAnswers(work, sending);
-    if (progress?.attempt.state === AddonModQuizProvider.ATTEMPT_FINISHED) {
+    const state = progress?.attempt.state;
+    if (state === AddonModQuizProvider.ATTEMPT_OVERDUE && work.isLeft && !work.finish) {
+      // It waits for somebody who hands it in, and would count for nothing in the end.
+      await this.offline.keep({ ...work, answers: {}, button: undefined, finish: true }, {}, sending.siteId);
+    } else if (state === AddonModQuizProvider.ATTEMPT_FINISHED || state === AddonModQuizProvider.ATTEMPT_ABANDONED) {
       await Promise.all([
         this.preflight.set(AddonModQuizProvider.COMPONENT, work.attemptid, {}, sending.siteId),
         this.sent.clear(work.attemptid, sending.siteId),

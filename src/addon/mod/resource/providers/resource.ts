@@ -28,7 +28,7 @@ export class AddonModResourceProvider {
     const site = await this.sites.getSite(siteId);
     const [{ resource }, { contents }] = await Promise.all([
       site.read('mod_resource_get_resource', { cmid: moduleId }, preSets),
-      this.course.getModule(moduleId, courseId, site.getId(), preSets),
+      this.course.getModuleWithFiles(moduleId, courseId, site.getId(), preSets),
     ]);
 
     return { ...resource, file: mainFile(contents) };

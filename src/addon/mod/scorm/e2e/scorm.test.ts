@@ -191,6 +191,36 @@ test('a curious package reaches nothing, and reports for nobody else', async ({ 
   expect(trackOf(site, name, 'The other lesson', 'lesson_status')).toBeUndefined();
 });
 
+test('a teacher opens every part, also before the learners may', async ({ app, openCourse, site }) => {
+  const name = 'Microscope course';
+  const { data } = site.world.getModules<PracticeScorm>('scorm').find((module) => module.name === name)!;
+  data.settings.timeopen = site.world.inDays(3);
+  await openCourse(COURSE, 'ada');
+  await app.getByText(name).click();
+  await app.getByRole('button', { name: 'Test' }).click();
+  await expect(contentOf(app).getByText('What carries the slide?')).toBeVisible();
+  await tap(app, 'Table of contents');
+  await expect(app.locator('page-addon-mod-scorm-toc').getByRole('button', { name: 'Test' })).toBeVisible();
+  // It lies at the side, and a tap beside it closes it.
+  await app.mouse.click(10, 400);
+  await expect(app.locator('page-addon-mod-scorm-toc')).toHaveCount(0);
+});
+
+test('a site that hands out no files shows its packages in the browser', async ({ app, signInByHand, site }) => {
+  const { receive } = site;
+  site.receive = async (call, ...rest) => {
+    const answer = await receive.call(site, call, ...rest);
+    const isInfo = call.function === 'core_site_get_info' && 'data' in answer;
+
+    return isInfo ? { data: { ...(answer.data as object), downloadfiles: false } } : answer;
+  };
+  await signInByHand();
+  await tapCourse(app, COURSE);
+  await app.getByText('Microscope course').click();
+  await expect(app.getByRole('link', { name: 'Open in browser' })).toBeVisible();
+  await expect(app.getByRole('button', { name: 'Enter', exact: true })).toHaveCount(0);
+});
+
 test('whoever waits for a silent site hears of it, and can stop', async ({ app, openCourse, site }) => {
   // Before anything runs: frames that the application has asked for would otherwise mix with those of this clock.
   await app.clock.install();

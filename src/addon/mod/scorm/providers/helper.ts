@@ -138,7 +138,12 @@ export class AddonModScormHelperProvider {
     const now = this.timeUtils.timestamp(await this.sites.getSite(siteId));
     const { scorm, scoes } = content;
     const { maxattempt, grademethod, whatgrade, timeopen, timeclose } = scorm;
-    const current = attempts.findLast(({ number, isRefused }) => !isRefused && (!maxattempt || number <= maxattempt));
+    // Fewer may be allowed by now than the learner has used.
+    const current = attempts.findLast(
+      ({ number, isRefused, isKnown }) => !isRefused && (isKnown || !maxattempt || number <= maxattempt),
+    );
+    // Whoever only looks around finds every door open.
+    const isLearner = content.access.cansavetrack;
     const entries = attempts.map((attempt) => ({
       isOffline: attempt.isOffline,
       number: attempt.number,
@@ -148,6 +153,7 @@ export class AddonModScormHelperProvider {
 
     return {
       ...content,
+      scoes: isLearner ? scoes : scoes.map((sco) => ({ ...sco, prerequisites: '' })),
       attempts,
       current,
       attemptToContinue: current === attempts.at(-1) ? undefined : current?.number,
@@ -155,13 +161,14 @@ export class AddonModScormHelperProvider {
         ...scorm,
         numAttempts: attempts.length,
         attemptsLeft: maxattempt ? maxattempt - attempts.length : Infinity,
-        incomplete: !!current && !isComplete(scoes, current.scoes),
+        incomplete: !!current && !current.isClosed && !isComplete(scoes, current.scoes),
         onlineAttempts: entries.filter(({ isOffline }) => !isOffline),
         offlineAttempts: entries.filter(({ isOffline }) => isOffline),
         grade,
         gradeMethodReadable: this.translate.instant(`addon.mod_scorm.${GRADE_METHODS[whatgrade] ?? GRADE_METHODS[0]}`),
-        warningMessage:
-          timeopen > now
+        warningMessage: !isLearner
+          ? ''
+          : timeopen > now
             ? this.translate.instant('addon.mod_scorm.notopenyet', { $a: date(timeopen) })
             : timeclose && timeclose <= now
               ? this.translate.instant('addon.mod_scorm.closed', { $a: date(timeclose) })

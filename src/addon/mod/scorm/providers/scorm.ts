@@ -30,6 +30,10 @@ import { AddonModScormRunsProvider } from './runs';
 /** An attempt with everything that the device knows of it. */
 export interface AddonModScormAttempt extends AddonModScormAttemptRecord {
   scoes: Record<number, AddonModScormScoState>;
+  /** The site has it. */
+  isKnown?: boolean;
+  /** The site keeps to itself what it holds: nobody goes on with it. */
+  isClosed?: boolean;
   /** Some of it is not on the site yet. */
   isOffline?: boolean;
   /** The site doesn't take it, perhaps because it is one too many. */
@@ -112,7 +116,12 @@ export class AddonModScormProvider implements CorePackageResultsTaker {
     const { attempts: known, grade } = items
       .filter(({ isTaken }) => isTaken)
       .reduce((all, item) => withSaved(all, item.answer), answer);
-    const attempts: AddonModScormAttempt[] = known.map((attempt) => ({ ...attempt, scoes: { ...attempt.scoes } }));
+    const attempts: AddonModScormAttempt[] = known.map((attempt) => ({
+      ...attempt,
+      scoes: { ...attempt.scoes },
+      isKnown: true,
+      isClosed: !attempt.scoes,
+    }));
 
     for (const { work, isRefused } of items.filter(({ isTaken }) => !isTaken)) {
       let attempt = findAttempt(attempts, work.attempt, work.device);

@@ -296,6 +296,25 @@ test('looking at a finished attempt again changes nothing, and contents speak on
   expect(attemptsOf(name, 'ada')).toEqual([]);
 });
 
+test('a finished attempt stays finished when fewer attempts are allowed than were used', async () => {
+  const first = await install();
+  const name = 'A curious package';
+  for (const place of [0, 1, 0, 1]) {
+    const { say } = await open(first.services, name, first.siteId, place === 0, place);
+    await say({ 'cmi.core.lesson_status': 'passed' });
+    await first.send();
+  }
+  expect(attemptsOf(name)).toHaveLength(2);
+  packageOf(name).data.settings.maxattempt = 1;
+  const before = structuredClone(attemptsOf(name));
+  const { services, siteId, send } = await install();
+  const { say, tracks } = await open(services, name, siteId);
+  expect(tracks).toEqual({ 'cmi.core.lesson_status': 'passed' });
+  await say({ 'cmi.core.lesson_status': 'incomplete' });
+  await send();
+  expect(attemptsOf(name)).toEqual(before);
+});
+
 test('whatever goes wrong, the site gets every result', { timeout: 120000 }, async () => {
   const name = 'Slides, two ways';
   const told: string[] = [];

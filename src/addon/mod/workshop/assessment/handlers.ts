@@ -86,7 +86,11 @@ export function choicesOf(
     return (fields ?? []).map(({ levelid }) => levelid);
   }
   if (answer === 'grade') {
-    return grades?.map(({ value }) => value) ?? (grade0 !== undefined || grade1 !== undefined ? [-1, 1] : []);
+    return grades?.length
+      ? grades.map(({ value }) => value)
+      : grade0 !== undefined || grade1 !== undefined
+        ? [-1, 1]
+        : [];
   }
 
   return undefined;

@@ -249,7 +249,13 @@ test('a submission is written, changed, deleted and restored offline, and one th
   await write('First');
   await press(app, 'Show more');
   await expect(app.getByRole('button', { name: 'Delete submission' })).toBeVisible();
+  // The site doesn't have it yet, so it says nothing of changing it.
+  await press(app, 'Edit submission');
+  await write('First of all');
+  await expect(app.getByRole('heading', { name: 'First of all', level: 1 })).toBeVisible();
   await app.goBack();
+  await press(app, 'Edit submission');
+  await write('First');
   await app.context().setOffline(false);
   await expect.poll(() => mine().map(({ title }) => title)).toEqual(['First']);
 
@@ -341,4 +347,10 @@ test('two devices assess the same, and the phase ends before the last word', asy
   await expect(page.locator('core-offline-item')).toContainText('Bright');
   await app.screenshot({ path: 'test-results/assessment-over.png' });
   await expect(page.getByRole('button', { name: 'Save assessment' })).toHaveCount(0);
+});
+
+test('the examples open from the first screen, without a look at the plan', async ({ app, openCourse }) => {
+  await openCourse(COURSE);
+  await press(app, 'Practice with examples');
+  await expect(entry(app).getByRole('link', { name: 'Assess the examples' })).toHaveAttribute('href', /module\?id=/);
 });

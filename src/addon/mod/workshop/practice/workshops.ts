@@ -518,6 +518,7 @@ export function workshopRecord({ course, module }: PracticeWorkshopPlace): Addon
 
 export function accessOf(place: PracticeWorkshopPlace, context: PracticeContext): AddonModWorkshopAccessRecord {
   const maySubmit = !reasonAgainstSubmitting(place, context);
+  const hasSubmission = !!ownSubmission(place, context);
   const isReviewer = place.module.data.assessments.some(({ reviewer }) => reviewer === context.user.id);
 
   return {
@@ -526,8 +527,8 @@ export function accessOf(place: PracticeWorkshopPlace, context: PracticeContext)
     canoverridegrades: may('workshop:evaluate', place, context),
     cansubmit: may('workshop:submit', place, context),
     canassess: may('workshop:assess', place, context) || isReviewer,
-    creatingsubmissionallowed: maySubmit,
-    modifyingsubmissionallowed: maySubmit,
+    creatingsubmissionallowed: maySubmit && !hasSubmission,
+    modifyingsubmissionallowed: maySubmit && hasSubmission,
     assessingallowed: isReviewer && !reasonAgainstAssessing(place, context),
   };
 }

@@ -6,6 +6,7 @@ import { CoreTranslateProvider } from '@providers/translate';
 
 import type {
   AddonModWorkshopAssessmentRecord,
+  AddonModWorkshopPhaseRecord,
   AddonModWorkshopPlace,
   AddonModWorkshopSubmissionRecord,
 } from '../server';
@@ -32,6 +33,19 @@ export class AddonModWorkshopHelperProvider {
   readonly showGrade = (grade: unknown): boolean => grade !== undefined && grade !== null && grade !== '';
 
   readonly getAssessmentId = ({ assessmentid, id }: AddonModWorkshopAssessmentRecord): number => assessmentid || id;
+
+  /** Whether the user may write now. Sites tell by what they have themselves: what only waits here is new to them. */
+  canWrite({ access, submission }: Pick<AddonModWorkshopPlace, 'access' | 'submission'>): boolean {
+    return !!(submission ? access.modifyingsubmissionallowed : access.creatingsubmissionallowed);
+  }
+
+  /** Examples are assessed on the workshop's own page, unless the site names another one. */
+  linkExamples(phases: AddonModWorkshopPhaseRecord[], url?: string): void {
+    phases
+      .flatMap(({ tasks }) => tasks)
+      .filter(({ code, link }) => !link && /^(prepare)?examples$/.test(code))
+      .forEach((task) => (task.link = url));
+  }
 
   /** What may stand in place of a calculated grade: nothing, or a grade up to the best one. */
   getGradeOptions(most: number): AddonModWorkshopOption[] {

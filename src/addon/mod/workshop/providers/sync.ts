@@ -7,6 +7,7 @@ import { type CoreOfflineDescription, CoreSyncBaseProvider } from '@providers/of
 import { CoreTextUtilsProvider } from '@providers/utils/text';
 
 import { answersOf, toData } from '../classes/answers';
+import { AddonModWorkshopHelperProvider } from './helper';
 import {
   type AddonModWorkshopAssessmentEvaluationWork,
   type AddonModWorkshopAssessmentWork,
@@ -25,6 +26,7 @@ export class AddonModWorkshopSyncProvider extends CoreSyncBaseProvider<AddonModW
 
   protected readonly offline = inject(AddonModWorkshopOfflineProvider);
   private readonly events = inject(CoreEventsProvider);
+  private readonly helper = inject(AddonModWorkshopHelperProvider);
   private readonly textUtils = inject(CoreTextUtilsProvider);
   private readonly workshops = inject(AddonModWorkshopProvider);
 
@@ -106,7 +108,15 @@ export class AddonModWorkshopSyncProvider extends CoreSyncBaseProvider<AddonModW
             itemid: hasfiles ? (files.length ? await uploadFiles() : 0) : undefined,
           }),
     });
-    await site.amendWsCache('mod_workshop_get_workshop', { cmid }, (place) => (place.submission = answer.submission));
+    await site.amendWsCache('mod_workshop_get_workshop', { cmid }, (place) => {
+      const canWrite = this.helper.canWrite(place);
+      const hasSubmission = !!answer.submission;
+      place.submission = answer.submission;
+      Object.assign(place.access, {
+        creatingsubmissionallowed: canWrite && !hasSubmission,
+        modifyingsubmissionallowed: canWrite && hasSubmission,
+      });
+    });
     if (answer.submission?.id) {
       await this.workshops.invalidateSubmissionData(answer.submission.id, siteId);
     }

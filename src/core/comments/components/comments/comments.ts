@@ -10,6 +10,7 @@ import {
 } from '@angular/core';
 import { IonSpinner } from '@ionic/angular/ion-spinner';
 
+import { isRefusal } from '@classes/errors';
 import { type Flag, flagOn } from '@classes/flag';
 import { injectPageNav } from '@directives/page-nav';
 import { CorePipesModule } from '.@pipes/pipes.module';
@@ -35,7 +36,11 @@ const IDENTITY = ['contextLevel', 'instanceId', 'component', 'itemId', 'area'];
       <p class="core-hint">{{ 'core.comments.commentsnotworking' | translate }}</p>
     } @else {
       <button type="button" class="core-text-button" (click)="openComments($event)">
-        {{ 'core.comments.commentscount' | translate: { $a: commentsCount } }}
+        @if (isUnknown) {
+          {{ 'core.comments.comments' | translate }}
+        } @else {
+          {{ 'core.comments.commentscount' | translate: { $a: commentsCount } }}
+        }
       </button>
     }
   }`,
@@ -123,7 +128,13 @@ export class CoreCommentsCommentsComponent implements OnChanges, OnDestroy {
     return this.isGiven || this.asked.loaded;
   }
 
+  /** The site gives none to this user. */
   get countError(): boolean {
+    return this.isUnknown && isRefusal(this.asked.error);
+  }
+
+  /** Their number can't be had now, but comments can be written. */
+  protected get isUnknown(): boolean {
     return !this.isGiven && !!this.asked.error;
   }
 

@@ -11,7 +11,7 @@ import type { CoreTagRecord } from '@core/tag/server';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreLoader } from '@providers/loader/loader';
-import { CoreNavigatorProvider } from '@providers/nav/navigator';
+import { CoreNavigatorProvider, SIDE_MODAL } from '@providers/nav/navigator';
 
 import { AddonModBookProvider } from '../../providers/book';
 import type { AddonModBookRecord } from '../../server';
@@ -129,7 +129,7 @@ export class AddonModBookIndexComponent
         selected: this.currentChapter,
         courseId: this.courseId,
       },
-      { cssClass: 'core-modal-lateral' },
+      SIDE_MODAL,
     );
     if (data) {
       await this.changeChapter(Number(data));

@@ -1,7 +1,8 @@
 import { DecimalPipe, NgTemplateOutlet } from '@angular/common';
-import { Component, Input, type OnDestroy, type OnInit, ViewChild, inject } from '@angular/core';
+import { Component, Input, type OnDestroy, ViewChild, inject } from '@angular/core';
 import { IonList } from '@ionic/angular/ion-list';
 
+import { isRefusal } from '@classes/errors';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreTabsComponent } from '@components/tabs/tabs';
 import { CoreCourseActivityIndexBaseComponent } from '@core/course/classes/activity-index';
@@ -30,6 +31,8 @@ interface Answer {
   groupInfo?: CoreGroupInfoRecord;
   groupId: number;
   analysis?: AddonModFeedbackAnalysis;
+  /** Why there is none. */
+  refusal?: string;
 }
 
 interface Content extends Answer {
@@ -54,7 +57,7 @@ interface Content extends Answer {
 })
 export class AddonModFeedbackIndexComponent
   extends CoreCourseActivityIndexBaseComponent<AddonModFeedbackRecord>
-  implements OnDestroy, OnInit
+  implements OnDestroy
 {
   @Input() tab?: string;
 
@@ -69,6 +72,7 @@ export class AddonModFeedbackIndexComponent
   goPage = 0;
   showTabs = false;
   firstSelectedTab = 0;
+  hasAnalysis = false;
   warning = '';
   /** In pairs, which stand beside each other where there is room. */
   items: AddonModFeedbackAnalysedItem[][] = [];
@@ -90,12 +94,17 @@ export class AddonModFeedbackIndexComponent
       const groupInfo = await this.groups.getActivityGroupInfo(this.module.id, siteId, preSets);
       const groupId = choices.groupId ?? (this.group || (groupInfo.groups[0]?.id ?? 0));
 
-      return {
-        content,
-        groupInfo,
-        groupId,
-        analysis: await this.feedbacks.getAnalysis(this.module.id, groupId, siteId, preSets),
-      };
+      try {
+        const analysis = await this.feedbacks.getAnalysis(this.module.id, groupId, siteId, preSets);
+
+        return { content, groupInfo, groupId, analysis };
+      } catch (error) {
+        // It is only a part of the activity. Nothing of it is stored where the site refuses it.
+        if (isRefusal(error) || choices.groupId === undefined) {
+          return { content, groupInfo, groupId, refusal: (error as Error).message };
+        }
+        throw error;
+      }
     },
     addOwnWork: async (answer, { getItems }) => ({
       ...answer,
@@ -111,6 +120,8 @@ export class AddonModFeedbackIndexComponent
     AddonModFeedbackProvider.FORM_SUBMITTED,
     ({ feedbackId, tab }) => {
       if (feedbackId === this.feedback?.id) {
+        // They may only come with the next answer of the site.
+        this.tab = tab;
         this.tabs?.selectTab(this.indexOf(tab));
       }
     },
@@ -119,11 +130,6 @@ export class AddonModFeedbackIndexComponent
 
   get selectedGroup(): number {
     return this.content.choices.groupId ?? this.content.value?.groupId ?? 0;
-  }
-
-  override ngOnInit(): void {
-    this.firstSelectedTab = this.indexOf(this.tab);
-    super.ngOnInit();
   }
 
   override ngOnDestroy(): void {
@@ -147,7 +153,7 @@ export class AddonModFeedbackIndexComponent
 
   protected readonly idOf = (pair: AddonModFeedbackAnalysedItem[]): number => pair[0].id;
 
-  private show({ content, groupInfo, analysis, own }: Content): void {
+  private show({ content, groupInfo, analysis, refusal, own }: Content): void {
     const { feedback, access, saved, attempt } = content;
     const { timeopen, timeclose } = feedback;
     const now = this.timeUtils.timestamp();
@@ -169,7 +175,9 @@ export class AddonModFeedbackIndexComponent
     this.groupInfo = groupInfo;
     this.goPage = own.find(({ finish }) => !finish)?.page ?? (isFinished ? 0 : (saved?.page ?? 0));
     this.showTabs = access.canviewanalysis && (!access.isempty || access.canedititems);
-    this.warning = analysis?.warning ?? '';
+    this.firstSelectedTab = this.indexOf(this.tab);
+    this.hasAnalysis = !!analysis;
+    this.warning = analysis?.warning ?? refusal ?? '';
     const items = analysis?.items ?? [];
     this.items = items.flatMap((_, index) => (index % 2 ? [] : [items.slice(index, index + 2)]));
     this.dataRetrieved.emit(feedback);
@@ -177,6 +185,6 @@ export class AddonModFeedbackIndexComponent
 
   /** Only one of the two tabs behind the overview shows. */
   private indexOf(tab?: string): number {
-    return tab !== 'analysis' ? 0 : (this.access?.canviewreports ?? true) ? 1 : 2;
+    return tab !== 'analysis' ? 0 : this.access?.canviewreports ? 1 : 2;
   }
 }

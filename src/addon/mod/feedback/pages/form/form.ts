@@ -83,7 +83,6 @@ export class AddonModFeedbackFormPage implements OnDestroy, OnInit {
   readonly componentId = this.module.id;
 
   access?: AddonModFeedbackAccessInfoRecord;
-  currentPage = 0;
   completed = false;
   completedOffline = false;
   /** The answers, once the site has refused what waited here. */
@@ -103,6 +102,7 @@ export class AddonModFeedbackFormPage implements OnDestroy, OnInit {
   private readonly sites = inject(CoreSitesProvider);
   private readonly translate = inject(CoreTranslateProvider);
   private way = new AddonModFeedbackWay([]);
+  private wantedPage = 0;
   private submitted: boolean | 'analysis' = false;
   private isGone = false;
   private isShown = false;
@@ -175,6 +175,10 @@ export class AddonModFeedbackFormPage implements OnDestroy, OnInit {
     }
 
     return this.preview ? this.content.value!.items : this.way.itemsOf(this.currentPage, this.answers);
+  }
+
+  get currentPage(): number {
+    return this.way.nearestPage(this.wantedPage, this.answers);
   }
 
   get hasPrevPage(): boolean {
@@ -311,8 +315,8 @@ export class AddonModFeedbackFormPage implements OnDestroy, OnInit {
   }
 
   private fetchFeedbackPageData(page: number): void {
-    this.submitted ||= page !== this.currentPage;
-    this.currentPage = page;
+    this.submitted ||= page !== this.wantedPage;
+    this.wantedPage = page;
     this.isShown = true;
     this.element
       .querySelector('ion-content')
@@ -350,7 +354,7 @@ export class AddonModFeedbackFormPage implements OnDestroy, OnInit {
       way.itemsOf(index, answers).some((item) => problemOf(item, answers[item.id])),
     );
     if (page >= 0) {
-      this.currentPage = page;
+      this.wantedPage = page;
       this.check();
       this.form.refusals++;
     }
@@ -364,7 +368,8 @@ export class AddonModFeedbackFormPage implements OnDestroy, OnInit {
     if (this.isGone) {
       this.tell();
     }
-    this.access = await this.feedbacks.getFeedback(this.module.id, this.content.siteId).then(
+    // Whoever has answered may now see more.
+    this.access = await this.feedbacks.getFeedback(this.module.id, this.content.siteId, { getFromCache: false }).then(
       ({ access }) => access,
       () => this.access,
     );

@@ -9,7 +9,7 @@ import { CoreFillDirective } from '@directives/fill';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { decodePath } from '@platform/files/addresses';
 import { CoreLoader } from '@providers/loader/loader';
-import { CoreNavigatorProvider } from '@providers/nav/navigator';
+import { CoreNavigatorProvider, SIDE_MODAL } from '@providers/nav/navigator';
 
 import { type AddonModImscpPackage, AddonModImscpProvider } from '../../providers/imscp';
 import type { AddonModImscpRecord, AddonModImscpTocItem } from '../../server';
@@ -79,7 +79,7 @@ export class AddonModImscpIndexComponent extends CoreCourseResourceIndexBaseComp
     const { data } = await this.navigator.openModal(
       'AddonModImscpTocPage',
       { items: this.items, selected: this.current },
-      { cssClass: 'core-modal-lateral' },
+      SIDE_MODAL,
     );
     if (data) {
       this.loadItem(Number(data));

@@ -379,7 +379,10 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
     this.phase = 'timeUp';
     void this.navigator.closeModal();
     await this.alone(async () => {
-      if (this.isPlaying) {
+      if (this.isPlaying && (await this.sitting!.hasMoreTime())) {
+        this.phase = 'playing';
+        this.clock.updateEnd({ timenow: this.clock.now(), endtime: this.sitting!.place.retake.endtime });
+      } else if (this.isPlaying) {
         await this.finishRetake(true);
       }
     }, true);
@@ -405,6 +408,10 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
       const sitting = runInInjectionContext(this.injector, () => new AddonModLessonSitting(access, head));
       this.sitting = sitting;
       const place = await sitting.open();
+      if (!place.page && !place.end && !place.retake.count) {
+        await sitting.discard();
+        throw this.translate.instant('addon.mod_lesson.nopages');
+      }
       this.phase = reviewed ? 'review' : 'playing';
       this.showRetake = !!access.lesson.retake && !access.canmanage && place.retake.number > 1;
       if (place.retake.version !== access.lesson.version) {

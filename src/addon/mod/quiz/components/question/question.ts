@@ -48,10 +48,10 @@ export class AddonModQuizQuestionComponent implements OnInit {
   get readableMark(): string {
     const { mark, maxmark } = this.question;
 
-    return !maxmark ? '' : mark === undefined ? 'addon.mod_quiz.markedoutof' : 'addon.mod_quiz.markoutof';
+    return !maxmark ? '' : typeof mark !== 'number' ? 'addon.mod_quiz.markedoutof' : 'addon.mod_quiz.markoutof';
   }
 
-  round(mark?: number): number {
+  round(mark?: number | null): number {
     return Number((mark ?? 0).toFixed(this.quiz.decimalpoints ?? 2));
   }
 

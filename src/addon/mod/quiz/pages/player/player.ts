@@ -364,6 +364,18 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     }
   }
 
+  /** What has waited is on the site. Where the time was up, a teacher may have granted more meanwhile. */
+  async arrived(): Promise<void> {
+    const state = await this.sitting!.askState();
+    if (state === AddonModQuizProvider.ATTEMPT_ABANDONED) {
+      this.refused(this.translate.instant('addon.mod_quiz.toolate'));
+    } else if (this.timeUpCalled && state === AddonModQuizProvider.ATTEMPT_IN_PROGRESS) {
+      this.leave();
+    } else {
+      this.finished(true);
+    }
+  }
+
   /** The site doesn't take what has waited. */
   refused(problem: unknown): void {
     this.fail(problem);
@@ -424,7 +436,12 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     const { work, isRefused } = (await sitting.getWaiting()) ?? {};
     // What the site has refused, perhaps for an old password, is done again.
     if (!isRefused && (work?.finish || work?.timeup)) {
-      this.showWaitingForSite();
+      this.timeUpCalled = !work.finish;
+      await this.showWaitingForSite();
+    } else if (sitting.attempt.state === AddonModQuizProvider.ATTEMPT_OVERDUE) {
+      // Its pages can't be opened any more, and what is still on the device goes out first.
+      this.timeUpCalled = true;
+      await this.finish(false, true);
     } else {
       await this.loadPage(await sitting.findPage());
       // The questions can be answered without it.
@@ -492,10 +509,15 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
       this.autoSave.setAutoSaveTimer();
     }
     this.domUtils.scrollToTop(this.element.querySelector('ion-content')!);
+    void this.sitting!.takeAlong();
   }
 
   private async loadSummary(): Promise<void> {
     await this.loadNavigation();
+    this.showAnswers();
+  }
+
+  private showAnswers(): void {
     this.autoSave.stopCheckChangesProcess();
     const types = new Set(this.navigation.map(({ type }) => type));
     this.preventSubmitMessages = [...types]
@@ -618,29 +640,41 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
 
   private async finish(finish: boolean, timeUp: boolean): Promise<void> {
     this.autoSave.stopCheckChangesProcess();
-    let isOver = false;
     try {
-      const isSent = await this.processAttempt({ finish, timeUp });
-      // There may be more time than the device thought.
-      isOver = !isSent || !timeUp || this.attempt?.state !== AddonModQuizProvider.ATTEMPT_IN_PROGRESS;
-      if (!isOver) {
+      if (!(await this.processAttempt({ finish, timeUp }))) {
+        await this.showWaitingForSite();
+
+        return;
+      }
+      const state = this.attempt?.state;
+      if (state === AddonModQuizProvider.ATTEMPT_OVERDUE) {
+        // The answers are there, and count once the user hands them in.
+        this.timeUpCalled = true;
+        await this.loadNavigation().catch(() => undefined);
+        this.showAnswers();
+        this.focusQuestion();
+      } else if (state === AddonModQuizProvider.ATTEMPT_IN_PROGRESS) {
+        // There is more time than the device thought.
         this.timeUpCalled = false;
-      } else if (isSent) {
-        this.finished(true);
+      } else if (state === AddonModQuizProvider.ATTEMPT_ABANDONED) {
+        this.refused(this.translate.instant('addon.mod_quiz.toolate'));
       } else {
-        this.showWaitingForSite();
+        this.finished(true);
       }
     } finally {
-      if (!isOver && this.showsQuestions) {
+      if (!this.forceLeave && this.showsQuestions) {
         this.autoSave.startCheckChangesProcess(this.quiz!);
       }
     }
   }
 
   /** Nothing can be changed any more, and everything goes out as soon as the site can be reached. */
-  private showWaitingForSite(): void {
+  private async showWaitingForSite(): Promise<void> {
     this.phase = 'waiting';
     this.clock.stop();
+    if (this.timeUpCalled) {
+      await this.sitting!.leaveToDevice().catch(() => undefined);
+    }
     this.frame.allowSync();
     this.finished(false);
   }

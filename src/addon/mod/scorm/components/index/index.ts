@@ -11,6 +11,8 @@ import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreLoader } from '@providers/loader/loader';
 import type { CoreOfflineItem } from '@providers/offline/item';
 import { CorePackagesProvider } from '@providers/packages/packages';
+import { type CorePackageOwner, CorePackageStore } from '@providers/packages/store';
+import { CoreSitesProvider } from '@providers/sites';
 
 import { type AddonModScormScoRecord, makeToc } from '../../classes/contents';
 import { type AddonModScormDescription, AddonModScormHelperProvider } from '../../providers/helper';
@@ -35,6 +37,8 @@ interface Answer {
 
 interface ScormContent extends AddonModScormDescription {
   syncTime: string;
+  /** The package is on the device, or can come there. */
+  isWithinReach: boolean;
   refused: CoreOfflineItem<AddonModScormWork>[];
 }
 
@@ -73,6 +77,8 @@ export class AddonModScormIndexComponent extends CoreCourseActivityIndexBaseComp
   private readonly helper = inject(AddonModScormHelperProvider);
   private readonly offline = inject(AddonModScormOfflineProvider);
   private readonly packages = inject(CorePackagesProvider);
+  private readonly site = inject(CoreSitesProvider).getCurrentSite();
+  private readonly store = inject(CorePackageStore);
   private readonly scorms = inject(AddonModScormProvider);
   /** It opens by itself once, and the learner finds the screen when coming back. */
   private wasShown = false;
@@ -93,6 +99,7 @@ export class AddonModScormIndexComponent extends CoreCourseActivityIndexBaseComp
       return {
         ...(await this.helper.describe(content, this.scorms.joinAttempts(attempts, items), siteId)),
         syncTime,
+        isWithinReach: this.canDownload || !!(await this.store.find(this.owner)),
         refused: items.filter(({ isRefused }) => isRefused),
       };
     },
@@ -202,6 +209,14 @@ export class AddonModScormIndexComponent extends CoreCourseActivityIndexBaseComp
     return this.scorm?.id ?? this.module.instance!;
   }
 
+  private get owner(): CorePackageOwner {
+    return { siteId: this.siteId, component: this.component, moduleId: this.module.id };
+  }
+
+  private get canDownload(): boolean {
+    return this.site?.canDownloadFiles() ?? true;
+  }
+
   private watchDownload(): ReturnType<typeof setInterval> {
     const read = (): number | undefined => this.prefetchDelegate.getProgress(this.module, this.siteId)?.loaded;
     let known = read();
@@ -219,6 +234,9 @@ export class AddonModScormIndexComponent extends CoreCourseActivityIndexBaseComp
   }
 
   private async download(): Promise<void> {
+    if (!this.canDownload) {
+      return;
+    }
     const status = await this.prefetchDelegate.getModuleStatus(this.module, this.courseId, this.siteId);
     if (status === CoreConstants.DOWNLOADED || (status === CoreConstants.OUTDATED && !this.app.isOnline())) {
       return;
@@ -238,13 +256,13 @@ export class AddonModScormIndexComponent extends CoreCourseActivityIndexBaseComp
     }
   }
 
-  private show({ scorm, organizations, scoes }: ScormContent): void {
+  private show({ scorm, organizations, scoes, isWithinReach }: ScormContent): void {
     this.description = scorm.intro || this.description;
     this.errorMessage = !/^(SCORM_)?1\.2$/i.test(scorm.version)
       ? 'addon.mod_scorm.errorversion'
       : !organizations.length || !scoes.some(({ launch }) => launch)
         ? 'addon.mod_scorm.errorinvalidpackage'
-        : this.packages.runsStored
+        : this.packages.runsStored && isWithinReach
           ? ''
           : 'addon.mod_scorm.errornotplayedhere';
     if (organizations.length) {

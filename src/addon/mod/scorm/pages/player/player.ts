@@ -18,7 +18,7 @@ import { CoreFilterProvider } from '@providers/filter/filter';
 import { CoreLoader } from '@providers/loader/loader';
 import { CoreAnnouncer } from '@providers/nav/announcer';
 import { CoreNavController } from '@providers/nav/nav-controller';
-import { CoreNavigatorProvider } from '@providers/nav/navigator';
+import { CoreNavigatorProvider, SIDE_MODAL } from '@providers/nav/navigator';
 import { CoreNavParams } from '@providers/nav/page-view';
 import type { CorePackageOptions } from '@providers/packages/frames';
 import { CoreSyncProvider } from '@providers/sync';
@@ -226,7 +226,7 @@ export class AddonModScormPlayerPage implements OnInit, OnDestroy {
         courseId: this.params.courseId,
         accessInfo: access,
       },
-      { cssClass: 'core-modal-lateral' },
+      SIDE_MODAL,
     );
     if (data) {
       await this.loadSco(data as AddonModScormScoRecord);

@@ -163,12 +163,9 @@ export class AddonModWorkshopIndexComponent
 
   /** The user may write something now, or change it. */
   get showSubmit(): boolean {
-    const { access, submission, workshop } = this;
+    const { place } = this.content.value ?? {};
 
-    return (
-      workshop?.phase === AddonModWorkshopProvider.PHASE_SUBMISSION &&
-      !!(submission ? access.modifyingsubmissionallowed : access.creatingsubmissionallowed)
-    );
+    return place?.workshop.phase === AddonModWorkshopProvider.PHASE_SUBMISSION && this.helper.canWrite(place);
   }
 
   get publishedSubmissions(): AddonModWorkshopSubmissionRecord[] {
@@ -241,6 +238,7 @@ export class AddonModWorkshopIndexComponent
 
   private show({ place, assessments, items }: Content): void {
     const { workshop, access } = place;
+    this.helper.linkExamples(place.phases, this.externalUrl);
     const { PHASE_SUBMISSION, PHASE_CLOSED } = AddonModWorkshopProvider;
     this.submission = this.helper.getOwnSubmission(place, items);
     this.assessments = this.helper.addUnsent(assessments, items);

@@ -18,6 +18,7 @@ import { CoreTranslateProvider } from '@providers/translate';
 import { isEmptyMarkup } from '@providers/utils/html';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
 
+import { AddonModWorkshopHelperProvider } from '../../providers/helper';
 import { type AddonModWorkshopSubmissionWork, AddonModWorkshopOfflineProvider } from '../../providers/offline';
 import { AddonModWorkshopProvider } from '../../providers/workshop';
 import type { AddonModWorkshopPlace, AddonModWorkshopRecord, AddonModWorkshopSubmissionRecord } from '../../server';
@@ -69,6 +70,7 @@ export class AddonModWorkshopEditSubmissionPage implements OnInit {
   readonly component = AddonModWorkshopProvider.COMPONENT;
   workshop?: AddonModWorkshopRecord;
 
+  private readonly helper = inject(AddonModWorkshopHelperProvider);
   private readonly textUtils = inject(CoreTextUtilsProvider);
   private readonly translate = inject(CoreTranslateProvider);
   private readonly workshops = inject(AddonModWorkshopProvider);
@@ -80,9 +82,9 @@ export class AddonModWorkshopEditSubmissionPage implements OnInit {
     offline: inject(AddonModWorkshopOfflineProvider),
     asksBeforeLeaving: true,
     canStillSave: async ({ siteId, preSets }) => {
-      const { access } = await this.workshops.getWorkshop(this.module.id, siteId, preSets);
+      const place = await this.workshops.getWorkshop(this.module.id, siteId, preSets);
 
-      return !!access.creatingsubmissionallowed || !!access.modifyingsubmissionallowed;
+      return this.helper.canWrite(place);
     },
     check: ({ title, content }) => ({
       title: isEmptyMarkup(title) && 'core.required',

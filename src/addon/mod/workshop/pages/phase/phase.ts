@@ -14,6 +14,7 @@ import { CoreModalRef } from '@providers/nav/navigator';
 import { CoreNavParams } from '@providers/nav/page-view';
 
 import { AddonModWorkshopTaskComponent } from '../../components/task/task';
+import { AddonModWorkshopHelperProvider } from '../../providers/helper';
 import type { AddonModWorkshopPhaseRecord } from '../../server';
 
 declare module '@classes/pages' {
@@ -56,10 +57,8 @@ export class AddonModWorkshopPhaseInfoPage {
   readonly showSubmit = this.params.showSubmit;
 
   constructor() {
+    inject(AddonModWorkshopHelperProvider).linkExamples(this.phases, this.params.externalUrl);
     for (const phase of this.phases) {
-      phase.tasks
-        .filter(({ code, link }) => !link && /^(prepare)?examples$/.test(code))
-        .forEach((task) => (task.link = this.params.externalUrl));
       phase.switchUrl = phase.actions.find(({ type, url }) => type === 'switchphase' && url)?.url ?? '';
     }
   }

@@ -245,7 +245,7 @@ export class AddonModWorkshopSubmissionPage implements OnInit {
     this.workshop = workshop;
     this.access = access;
     this.assessment = assessment;
-    this.canEdit = info?.canedit ?? !!access.modifyingsubmissionallowed;
+    this.canEdit = info?.canedit ?? this.helper.canWrite(place);
     this.canDelete = info?.candelete ?? (!submission || !!this.unsent || !!access.modifyingsubmissionallowed);
     this.canAddFeedback = !!info?.canevaluate || this.evaluation.lockOrEnd();
     this.canPublish = !!info?.canpublish;
