@@ -206,3 +206,28 @@ test('a form says at each field what is wrong, and keeps what was typed', async 
   await expect(page).toHaveCount(0);
   expect(data.entries).not.toContain(entry);
 });
+
+test('a database whose teachers have written no templates shows all fields, and nobody approves there', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  const { data } = site.world.getModules('data').find(({ name }) => name === 'Herbarium')!;
+  const templates = ['listtemplateheader', 'listtemplate', 'listtemplatefooter', 'singletemplate', 'addtemplate'];
+  [...templates, 'asearchtemplate'].forEach((name) => (data[name] = ''));
+  data.approval = false;
+  data.fields[1].name = 'Name & <family>';
+  await openCourse('Trees around us', 'ada');
+  await app.getByText('Herbarium', { exact: true }).click();
+  const ginkgo = card(app, 'Ginkgo biloba').first();
+  await expect(ginkgo).toContainText('Name & <family>');
+  await expect(ginkgo.getByRole('button', { name: 'Edit' })).toBeVisible();
+  await expect(app.getByRole('button', { name: /^(Approve|Take approval back)$/ })).toHaveCount(0);
+  await ginkgo.getByRole('button', { name: 'View entry' }).last().click();
+  const entry = app.locator('page-addon-mod-data-entry');
+  await expect(entry.getByText('Ginkgo biloba')).toBeVisible();
+  await entry.getByRole('button', { name: 'Edit' }).click();
+  await form(app).getByLabel('Name & <family>').fill('Ginkgoaceae');
+  await save(app);
+  await expect(entry.getByText('Ginkgoaceae')).toBeVisible();
+});

@@ -20,7 +20,7 @@ import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 
 import { AddonModWikiOfflineProvider, type AddonModWikiWork } from '../../providers/offline';
-import { AddonModWikiProvider } from '../../providers/wiki';
+import { AddonModWikiProvider, isSameTitle } from '../../providers/wiki';
 import type { AddonModWikiPageContents } from '../../server';
 
 /** A page of a wiki, or where a new one will stand. */
@@ -29,7 +29,8 @@ export interface AddonModWikiPlaceParams {
   module: CoreCourseModuleRecord;
   courseId: number;
   wikiId: number;
-  subwikiId: number;
+  /** Below 0 while it has no page. A link doesn't know it. */
+  subwikiId?: number;
   userId: number;
   groupId: number;
   pageId?: number | null;
@@ -116,10 +117,10 @@ export class AddonModWikiEditPage implements OnDestroy, OnInit {
       const items = await this.offline.getItems(wikiId, siteId);
       // Each subwiki has a first page, and all of them have the same title.
       const isMeant = ({ pageid, title, groupid, userid }: AddonModWikiWork): boolean =>
-        !pageid && title === pageTitle && groupid === groupId && userid === userId;
+        !pageid && !!pageTitle && isSameTitle(title, pageTitle) && groupid === groupId && userid === userId;
       const item = items.find(({ localId: id, work }) => (localId ? id === localId : isMeant(work)));
 
-      return { title: pageTitle ?? '', content: '', ...item?.work, localId: item?.localId };
+      return { title: toPlainText(pageTitle ?? ''), content: '', ...item?.work, localId: item?.localId };
     },
     onShown: ({ title, content, version, localId }) => {
       const { wikiId: wikiid, groupId: groupid, userId: userid } = this.params;
@@ -232,6 +233,6 @@ export class AddonModWikiEditPage implements OnDestroy, OnInit {
     // Without any page it shows the first, which may have been written just now.
     return pageId && this.editing
       ? (params.pageId ?? pageId) === pageId
-      : params.pageTitle === title || this.params.subwikiId <= 0;
+      : isSameTitle(params.pageTitle ?? '', title) || (this.params.subwikiId ?? 1) <= 0;
   }
 }
