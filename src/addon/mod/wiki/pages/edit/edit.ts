@@ -120,7 +120,7 @@ export class AddonModWikiEditPage implements OnDestroy, OnInit {
         !pageid && !!pageTitle && isSameTitle(title, pageTitle) && groupid === groupId && userid === userId;
       const item = items.find(({ localId: id, work }) => (localId ? id === localId : isMeant(work)));
 
-      return { title: toPlainText(pageTitle ?? ''), content: '', ...item?.work, localId: item?.localId };
+      return { title: this.filters.plain(pageTitle), content: '', ...item?.work, localId: item?.localId };
     },
     onShown: ({ title, content, version, localId }) => {
       const { wikiId: wikiid, groupId: groupid, userId: userid } = this.params;
