@@ -212,11 +212,21 @@ export class AddonModAssignProvider {
     courseId: number,
     isWanted: (assign: AddonModAssignAssignRecord) => boolean,
     siteId?: string,
-    preSets?: CoreSiteWSPreSets,
+    preSets: CoreSiteWSPreSets = {},
   ): Promise<AddonModAssignAssignRecord> {
     const site = await this.site(siteId);
-    const { assignments } = await site.read('mod_assign_get_assignments', { courseids: [courseId] }, preSets);
-    const assign = assignments.find(isWanted);
+    let isStored = false;
+    const onStored: CoreSiteWSPreSets['onStored'] = (isCurrent, askedAt) => {
+      isStored = true;
+      preSets.onStored?.(isCurrent, askedAt);
+    };
+    const find = async (how: CoreSiteWSPreSets): Promise<AddonModAssignAssignRecord | undefined> =>
+      (await site.read('mod_assign_get_assignments', { courseids: [courseId] }, how)).assignments.find(isWanted);
+    let assign = await find({ ...preSets, onStored });
+    if (!assign && isStored && !preSets.lastKnown) {
+      // It may have been added or unlocked since the list was stored, however short ago.
+      assign = await find({ ...preSets, getFromCache: false });
+    }
     if (!assign) {
       throw new CoreError(this.translate.instant('core.course.erroropenmodule'));
     }
