@@ -324,6 +324,7 @@ test('what was changed after it was graded waits for a grade, and where there ar
   await openList(app, 'Reading diary');
   await row(app, 'Mina').click();
   await expect(review(app).getByText(/Grade out of|Current grade/)).toHaveCount(0);
+  await expect(review(app).locator('.core-due')).toHaveCount(0);
   await review(app).getByRole('button', { name: 'Edit Feedback comments' }).click();
   await app.getByRole('textbox', { name: 'Feedback comments' }).fill('I like the cog.');
   await app.getByRole('button', { name: 'Done' }).click();
