@@ -109,7 +109,12 @@ export class CoreCourseHelperProvider {
   ): Promise<void> {
     const loading = this.domUtils.showModalLoading();
     try {
-      const module = await this.course.getModule(moduleId, undefined, siteId, { lastKnown: true });
+      const known = await this.course.getModule(moduleId, undefined, siteId, { lastKnown: true });
+      const module =
+        known.uservisible === false
+          ? // It may have been opened to the user since.
+            await this.course.getModule(moduleId, undefined, siteId).catch(() => known)
+          : known;
       await this.modules.handlersLoaded();
       const courseId = module.course!;
 
