@@ -193,7 +193,7 @@ test('a curious package reaches nothing, and reports for nobody else', async ({ 
 
 test('a teacher opens every part, also before the learners may', async ({ app, openCourse, site }) => {
   const name = 'Microscope course';
-  const { data } = site.world.getModules<PracticeScorm>('scorm').find((module) => module.name === name)!;
+  const { data } = site.world.getModules('scorm').find((module) => module.name === name)!;
   data.settings.timeopen = site.world.inDays(3);
   await openCourse(COURSE, 'ada');
   await app.getByText(name).click();
@@ -208,7 +208,7 @@ test('a teacher opens every part, also before the learners may', async ({ app, o
 
 test('more time and another attempt are there as soon as the teacher gives them', async ({ app, openCourse, site }) => {
   const name = 'A curious package';
-  const { data } = site.world.getModules<PracticeScorm>('scorm').find((module) => module.name === name)!;
+  const { data }: { data: PracticeScorm } = site.world.getModules('scorm').find((module) => module.name === name)!;
   const tracks = { 'cmi.core.lesson_status': 'passed' };
   const scoes = Object.fromEntries(data.scoes.map(({ id }) => [id, { revision: 1, device: '', tracks }]));
   data.attempts.set(site.world.getUser('mina')!.id, [{ key: 'first', number: 1, scoes }]);
