@@ -345,7 +345,10 @@ export class CoreSiteCache {
     const isStale = !row?.expirationTime;
 
     return (
-      row && { data: JSON.parse(row.data), isCurrent: isNew || (!isStale && (this.askedAt.get(id) ?? 0) >= since) }
+      row && {
+        data: JSON.parse(row.data),
+        isCurrent: isNew || (!isStale && (this.askedAt.get(id) ?? -Infinity) >= since),
+      }
     );
   }
 }

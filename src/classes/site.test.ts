@@ -14,6 +14,7 @@ import { createServices } from '../testing/services';
 import { type CoreSite, siteContainsUrl } from './site';
 
 const INFO = 'core_site_get_info';
+const COURSES = 'core_courses_get_user_courses';
 
 describe('CoreSite', () => {
   let server: PracticeSite;
@@ -95,6 +96,21 @@ describe('CoreSite', () => {
     expect(server.calls).toEqual([INFO, INFO, INFO]);
   });
 
+  it('asks the site when a stored list lacks what is wanted, and says that it is not there without a connection', async () => {
+    const read = (fullname: string) =>
+      site.readEntry(COURSES, {}, { onNewer: () => undefined }, ({ courses }) =>
+        courses.find((course) => course.fullname === fullname),
+      );
+    const { courses } = await site.read(COURSES);
+    await site.amendWsCache(COURSES, {}, (answer) => answer.courses.pop());
+    expect(await read(courses.at(-1)!.fullname!)).toBeTruthy();
+    expect(await read(courses[0].fullname!)).toBeTruthy();
+    expect(server.calls).toEqual([COURSES, COURSES]);
+
+    fail();
+    expect(await read('No such course')).toBeUndefined();
+  });
+
   it('gives an old answer to whom it will do, though another who has asked with them wants none', async () => {
     const answer = await site.read(INFO);
     await site.invalidate(INFO);
@@ -107,7 +123,6 @@ describe('CoreSite', () => {
   });
 
   it('gives an old answer at once where that will do, and tells when the site has another one', async () => {
-    const COURSES = 'core_courses_get_user_courses';
     const onNewer = vi.fn();
     const readOld = async () => {
       await site.invalidate(COURSES);
@@ -131,7 +146,6 @@ describe('CoreSite', () => {
   });
 
   it('takes a refusal for an answer: the old one does not stand in for it, and does not come back', async () => {
-    const COURSES = 'core_courses_get_user_courses';
     const refusal = { kind: 'error', errorcode: 'requireloginerror', message: 'You have left', final: true } as const;
     const onNewer = vi.fn();
     await site.read(COURSES);
@@ -264,7 +278,6 @@ describe('CoreSite', () => {
   });
 
   it('gives and keeps the newer answer when an older one comes late', async () => {
-    const COURSES = 'core_courses_get_user_courses';
     const read = async () => (await site.read(COURSES)).courses[0];
     const ws = services.get(CoreWSProvider);
     const { callByName } = ws;

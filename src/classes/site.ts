@@ -288,6 +288,29 @@ export class CoreSite {
     }
   }
 
+  /**
+   * Reads a list for the sake of one entry. A stored list may be older than the entry, so the site is asked when it isn't
+   * there.
+   */
+  async readEntry<N extends ServerFunctionName, T>(
+    name: N,
+    data: ServerParams<N>,
+    preSets: CoreSiteWSPreSets = {},
+    find: (answer: ServerAnswer<N>) => T | undefined,
+  ): Promise<T | undefined> {
+    let isStored = false;
+    const onStored: CoreSiteWSPreSets['onStored'] = (...when) => {
+      isStored = true;
+      preSets.onStored?.(...when);
+    };
+    const found = find(await this.readByName(name, data, { ...preSets, onStored }));
+    if (found || !isStored || preSets.lastKnown) {
+      return found;
+    }
+
+    return find(await this.readByName(name, data, { ...preSets, onNewer: undefined, getFromCache: false }));
+  }
+
   /** Whether the site hasn't answered lately. Then nobody should wait for it without need. */
   get isSilent(): boolean {
     return this.silence.isSilent;

@@ -203,7 +203,8 @@ export class CoreFilepoolProvider {
       const record = await this.shown.find(pool, file.id);
       // A time in the future was written when the clock was wrong.
       const age = record ? site.now() - record.downloadTime : NaN;
-      const isFresh = record && isCurrent(record, { timemodified }) && age >= -TOLERANCE && age < RECHECK_MS;
+      const isOld = record && !isCurrent(record, { timemodified });
+      const isFresh = record && !isOld && age >= -TOLERANCE && age < RECHECK_MS;
 
       if (
         !isFresh &&
@@ -218,13 +219,26 @@ export class CoreFilepoolProvider {
           this.shown.download(download).catch((error) => this.logger.debug('A shown file could not be queued', error));
         }
       }
+      if (isOld && !record.stale) {
+        // Others who show the file don't know when it was changed.
+        await pool.records.setStale([file.id]);
+      }
+      if (isOld && this.app.isOnline() && !site.isSilent) {
+        const address = new URL(fileUrl);
+        // The web view may still have the old file under its address.
+        address.searchParams.set('after', String(record.downloadTime));
+
+        return site.getFileUrl(address.href);
+      }
       if (record && (await this.server.ready())) {
         const link = linkOf(component, componentId);
         if (link) {
           await this.shown.link(pool, file.id, link);
         }
 
-        return (await this.file.getFile(record.path)).toURL();
+        const address = (await this.file.getFile(record.path)).toURL();
+
+        return this.singleDownload.replaced.has(file.id) ? `${address}?${record.downloadTime}` : address;
       }
     } catch (error) {
       this.logger.debug('A file is shown from the site', error);

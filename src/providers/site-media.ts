@@ -19,14 +19,22 @@ export class CoreSiteMedia {
   private readonly sites = inject(CoreSitesProvider);
   private readonly urlUtils = inject(CoreUrlUtilsProvider);
 
-  /** Gives the address of the stored copy of a file, if it has one. Any other address stays as it is. */
-  async getSource(url: string, { siteId, component, componentId }: CoreMediaOwner = {}): Promise<string> {
+  /**
+   * Gives the address of the stored copy of a file, if it has one. Any other address stays as it is.
+   *
+   * @param timemodified When the file was changed on the site, if that is known, in seconds.
+   */
+  async getSource(
+    url: string,
+    { siteId, component, componentId }: CoreMediaOwner = {},
+    timemodified?: number,
+  ): Promise<string> {
     const site = this.urlUtils.isPluginFileUrl(url)
       ? await this.sites.getSite(siteId ?? undefined).catch(() => undefined)
       : undefined;
 
     return site?.containsUrl(url)
-      ? this.filepool.getSrcByUrl(site.getId(), url, component ?? undefined, componentId ?? undefined)
+      ? this.filepool.getSrcByUrl(site.getId(), url, component ?? undefined, componentId ?? undefined, timemodified)
       : url;
   }
 

@@ -2,6 +2,8 @@ import type { Injector } from '@angular/core';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 
 import { CoreConfigConstants } from '@configconstants';
+import { CoreCourseModule } from '@core/course/course.module';
+import { CoreCourseProvider } from '@core/course/providers/course';
 import { LocalNotificationsMock } from '@core/emulator/providers/local-notifications';
 import { LegacyStores } from '@platform/legacy-stores';
 import { WebDatabases } from '@platform/database/web-databases';
@@ -11,12 +13,13 @@ import { MemoryDatabases } from '../testing/memory-databases';
 import { createServices } from '../testing/services';
 import { CoreAppProvider } from './app';
 import { CoreConfigProvider } from './config';
+import { CoreFeaturesProvider } from './features';
 import { CoreFileProvider } from './file';
 import { CoreFilepoolProvider } from './filepool';
 import { CoreLocalNotificationsProvider } from './local-notifications';
 import { CoreSitesProvider } from './sites';
 import { CoreUpdateManagerProvider } from './update-manager';
-import { VERSION_APPLIED } from './updates';
+import { CoreUpdatesProvider, VERSION_APPLIED } from './updates';
 
 type Stores = Record<string, Record<string, Record<string, any>[]>>;
 
@@ -161,6 +164,55 @@ describe('CoreUpdateManagerProvider', () => {
     expect(await db.countRecords('sync')).toBe(1200);
     expect(await db.getRecord('wscache', { id: 'call' })).toMatchObject({ data: '{"list":[1]}', expirationTime: 9 });
     expect(await (await sites.getSiteDb('b2')).countRecords('sync')).toBe(1);
+  });
+
+  it('still knows which courses are downloaded, and keeps answers that nothing can send any more, once', async () => {
+    stores = fixture();
+    const answer = { component: 'quiz', componentId: 7, componentAndAttempt: 'x', $hash: 1 };
+    Object.assign(stores['Site-a1'], {
+      course_status: [
+        { id: 2, status: 'downloaded', previous: 'downloading', downloadtime: 5, previousdownloadtime: 4 },
+      ],
+      check_updates_times: [{ courseid: 2, time: 6 }],
+      question_answers: [
+        // More than one portion, and each knows other fields.
+        ...Array.from({ length: 600 }, (_, order) => ({ ...answer, order, words: 'An essay' })),
+        { ...answer, isLast: true, more: { a: 1 } },
+      ],
+    });
+    const begin = () => {
+      services.get(CoreFeaturesProvider).add([CoreCourseModule]);
+
+      return services.get(CoreUpdatesProvider).load();
+    };
+    const killed = new Promise<void>((resolve) => {
+      onRead = (name, table) => {
+        const isHalf = table === 'question_answers' && ++portions > 1;
+
+        return isHalf ? (resolve(), new Promise(() => undefined)) : undefined;
+      };
+    });
+    let portions = 0;
+    void begin();
+    await killed;
+    onRead = () => undefined;
+    await start();
+    await begin();
+
+    expect(await services.get(CoreCourseProvider).getCourseStatus(2, 'a1')).toBe('downloaded');
+    const db = await services.get(CoreSitesProvider).getSiteDb('a1');
+    expect(await db.getAllRecords('check_updates_times')).toEqual([{ courseId: 2, time: 6 }]);
+    const answers = await db.getAllRecords('question_answers');
+    expect(answers).toHaveLength(601);
+    expect(answers[0]).toEqual({
+      component: 'quiz',
+      componentid: 7,
+      order: 0,
+      words: 'An essay',
+      isLast: null,
+      more: null,
+    });
+    expect(answers[600]).toMatchObject({ isLast: 1, more: '{"a":1}' });
   });
 
   it('finds the files of the previous generation, whose ids were others, and does without missing ones', async () => {

@@ -1,6 +1,6 @@
 import { Injectable, Injector, inject } from '@angular/core';
 
-import type { SQLiteDB } from '@classes/sqlitedb';
+import type { SQLiteDB, SQLiteDBStatement } from '@classes/sqlitedb';
 import { CoreConfigConstants } from '@configconstants';
 import { type LegacyRecord, type LegacyStore, LegacyStores } from '@platform/legacy-stores';
 import { CoreSecrets } from '@platform/secrets';
@@ -31,6 +31,11 @@ export interface CoreLegacyTableMap {
   fields?: CoreLegacyFieldRule[];
   /** Only these fields are kept, by their new names. */
   filterFields?: string[];
+  /**
+   * Nothing of today reads the records, and only the previous generation knew their fields. They are kept whole, in a
+   * table that is made for them.
+   */
+  isUnread?: boolean;
 }
 
 /** What the calendar offers for moving the reminders of its earlier versions. */
@@ -115,6 +120,21 @@ const SITE_TABLES: CoreLegacyTableMap[] = [
     newName: 'core_emulator_last_received_notification',
     filterFields: ['component', 'id', 'timecreated'],
   },
+  {
+    name: 'questions',
+    isUnread: true,
+    fields: [renamed('componentId', 'componentid'), dropped('componentAndAttempt'), dropped('componentAndComponentId')],
+  },
+  {
+    name: 'question_answers',
+    isUnread: true,
+    fields: [
+      renamed('componentId', 'componentid'),
+      dropped('componentAndAttempt'),
+      dropped('componentAndComponentId'),
+      dropped('componentAndAttemptAndQuestion'),
+    ],
+  },
   { name: 'sync' },
   { name: 'users' },
   { name: 'wscache', fields: [{ name: 'data', type: 'object' }, renamed('expirationtime', 'expirationTime')] },
@@ -139,6 +159,7 @@ export class CoreUpdateManagerProvider {
   private readonly appTables = [...APP_TABLES];
   private readonly siteTables = [...SITE_TABLES];
   private readonly componentNames = new Map<string, string>();
+  private readonly tableOwners: (() => Promise<unknown>)[] = [];
   private calendar?: CoreUpdateCalendar;
 
   /** Features register what they have to bring along while they are being constructed. */
@@ -156,6 +177,11 @@ export class CoreUpdateManagerProvider {
 
   registerSiteTablesMigration(tables: CoreLegacyTableMap[]): void {
     this.siteTables.push(...tables);
+  }
+
+  /** @param getOwner Makes the service that declares tables into which records are copied. They have to be there before. */
+  registerTableOwner(getOwner: () => Promise<unknown>): void {
+    this.tableOwners.push(getOwner);
   }
 
   registerLocalNotifComponentMigration(oldName: string, newName: string): void {
@@ -212,7 +238,7 @@ export class CoreUpdateManagerProvider {
     [CoreCronDelegate, CoreLocalNotificationsProvider, CoreSyncProvider].forEach((owner) =>
       this.injector.get(owner as never),
     );
-    await this.getFilepool();
+    await Promise.all([this.getFilepool(), ...this.tableOwners.map((getOwner) => getOwner())]);
 
     let applied = 0;
     await this.copyStore(APP_STORE, store, this.app.getDB(), this.appTables);
@@ -268,6 +294,9 @@ export class CoreUpdateManagerProvider {
 
   private async migrateTable(store: LegacyStore, db: SQLiteDB, table: CoreLegacyTableMap): Promise<void> {
     const target = table.newName ?? table.name;
+    if (table.isUnread) {
+      return this.keepTable(store, db, table, target);
+    }
     let columns: Set<string> | undefined;
 
     for await (const records of store.read(table.name)) {
@@ -280,6 +309,33 @@ export class CoreUpdateManagerProvider {
       const rows = columns.size ? converted.map((record) => pick(record, columns!)) : converted;
 
       await db.insertRecords(target, rows).catch((error) => this.insertOneByOne(db, target, rows, error));
+    }
+  }
+
+  private async keepTable(store: LegacyStore, db: SQLiteDB, table: CoreLegacyTableMap, target: string): Promise<void> {
+    const columns = new Set<string>();
+
+    for await (const records of store.read(table.name)) {
+      const converted = await Promise.all(records.map((record) => this.convert(record, table)));
+      const rows = converted.map((record) =>
+        Object.fromEntries(
+          // The names may be words of SQL.
+          Object.entries(record).map(([name, value]) => [
+            `"${name.replaceAll('"', '""')}"`,
+            convertValue(value, 'any'),
+          ]),
+        ),
+      );
+      const added = [...new Set(rows.flatMap(Object.keys))].filter((name) => !columns.has(name));
+      const statements = columns.size
+        ? added.map((name) => `ALTER TABLE ${target} ADD COLUMN ${name}`)
+        : // What is there is the half that a start was copying when it was cut short.
+          [`DROP TABLE IF EXISTS ${target}`, `CREATE TABLE ${target} (${added.join(', ')})`];
+      await db.executeBatch([
+        ...statements.map((sql): SQLiteDBStatement => [sql]),
+        ...rows.map((row) => db.getSqlInsertQuery(target, row)),
+      ]);
+      added.forEach((name) => columns.add(name));
     }
   }
 

@@ -1,9 +1,19 @@
+import { inject } from '@angular/core';
+
 import { feedArea } from '@core/tag/feed-area';
 import { type CoreFeature, lazyService } from '@providers/features';
+import { CoreUpdatesProvider } from '@providers/updates';
 
 const helperService = () => lazyService(() => import('./providers/helper').then((m) => m.CoreCourseHelperProvider));
 
 export const CoreCourseModule: CoreFeature = {
+  start: () => {
+    const owners = [
+      lazyService(() => import('./providers/course').then((m) => m.CoreCourseProvider)),
+      lazyService(() => import('./classes/module-updates').then((m) => m.CoreCourseModuleUpdates)),
+    ];
+    inject(CoreUpdatesProvider).prepare((manager) => owners.forEach((owner) => manager.registerTableOwner(owner)));
+  },
   pages: {
     CoreCourseSectionPage: () => import('./pages/section/section').then((m) => m.CoreCourseSectionPage),
     CoreCourseSectionSelectorPage: () =>

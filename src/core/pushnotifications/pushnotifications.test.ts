@@ -74,6 +74,28 @@ describe('pushed notifications', () => {
     expect(await push.getSiteCounter(id)).toBe(0);
   });
 
+  it("shows how much is unread on the icon of a desktop, too, and again after a start, but in no browser's", async () => {
+    plugin.setApplicationIconBadgeNumber.mockClear();
+    const id = await signIn('mina');
+    // What the start before has asked for must not come later.
+    await vi.waitFor(() => expect(plugin.setApplicationIconBadgeNumber).toHaveBeenCalledWith(0));
+    const startOn = async (isDesktop: boolean): Promise<void> => {
+      const app = services.get(CoreAppProvider);
+      services = start(app);
+      Object.assign(services.get(CoreAppProvider), { isMobile: () => false, isDesktop: () => isDesktop });
+      plugin.setApplicationIconBadgeNumber.mockClear();
+      await vi.waitFor(async () => expect(await sites.getSitesIds()).toEqual([id]));
+    };
+    await startOn(false);
+    await push.updateCounter('messages', 3, id);
+    expect(plugin.setApplicationIconBadgeNumber).not.toHaveBeenCalled();
+
+    await startOn(true);
+    await vi.waitFor(() => expect(plugin.setApplicationIconBadgeNumber).toHaveBeenLastCalledWith(3));
+    await push.updateCounter('messages', 1, id);
+    expect(plugin.setApplicationIconBadgeNumber).toHaveBeenLastCalledWith(1);
+  });
+
   it('opens the notification that has started the application, though nobody is signed in', async () => {
     const mina = await signIn('mina');
     await sites.logout();

@@ -233,6 +233,19 @@ it('unchanged plugins are asked for nothing, and one that the site has taken awa
   await vi.waitFor(async () => expect(await entries()).toHaveLength(49));
 });
 
+it('shows a plugin as soon as somebody who has got the right to it refreshes something', async () => {
+  const rights = { disabled: true };
+  addPlugin(site.world, plugin('lab', { methods: { begin: () => ({ ...rights }) } }));
+  start();
+  const siteId = await signIn();
+  await services.get(CoreSitePluginsHelperProvider).update(siteId);
+  expect(await entries()).toEqual([]);
+
+  rights.disabled = false;
+  services.get(CoreEventsProvider).trigger(CoreEventsProvider.REFRESHED, {}, siteId);
+  await vi.waitFor(async () => expect(await entries()).toEqual(['The lab']), 5000);
+});
+
 it('learns of new courses while the first screen loads', async () => {
   const restrict = { courses: [2] };
   addPlugin(site.world, plugin('lab', { methods: { begin: () => ({ restrict }) } }));

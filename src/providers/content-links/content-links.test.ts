@@ -5,6 +5,7 @@ import { CoreCanceledError } from '@classes/errors';
 import { PracticeSite } from '@site/server';
 
 import { createServices } from '../../testing/services';
+import { CoreEventsProvider } from '../events';
 import { CoreNavigatorProvider } from '../nav/navigator';
 import { CoreSitesProvider } from '../sites';
 import { CoreDomUtilsProvider } from '../utils/dom';
@@ -17,8 +18,10 @@ describe('links to a site', () => {
   let delegate: CoreContentLinksDelegate;
   let helper: CoreContentLinksHelperProvider;
   const push = vi.fn(async () => true);
-  const tab = { pushByName: vi.fn(async () => true) };
+  const tab = { pushByName: vi.fn(async () => true), getActive: () => undefined };
   const nav = { push, pushByName: push, getInnerStack: () => tab } as any;
+
+  const uncover = vi.fn(async () => true);
 
   const signIn = async (on = site, username = 'mina'): Promise<string> => {
     const sites = services.get(CoreSitesProvider);
@@ -31,7 +34,10 @@ describe('links to a site', () => {
     push.mockClear();
     site = await PracticeSite.start();
     services = createServices([
-      { provide: CoreNavigatorProvider, useValue: { getRoot: () => nav, changes: { subscribe: () => undefined } } },
+      {
+        provide: CoreNavigatorProvider,
+        useValue: { getRoot: () => nav, uncover, changes: { subscribe: () => undefined } },
+      },
     ]);
     delegate = services.get(CoreContentLinksDelegate);
     helper = services.get(CoreContentLinksHelperProvider);
@@ -88,6 +94,45 @@ describe('links to a site', () => {
     }
     expect(push).not.toHaveBeenCalled();
     expect(browse).not.toHaveBeenCalled();
+  });
+
+  it('opens nothing behind a page over the stack that the user would rather keep', async () => {
+    uncover.mockResolvedValueOnce(false);
+    expect(await helper.handleLink(`${site.url}/mod/page/view.php?id=7`, undefined, nav)).toBe(true);
+    expect(push).not.toHaveBeenCalled();
+  });
+
+  it('keeps a link from outside for the account that has to sign in again, and forgets it with that account', async () => {
+    const sites = services.get(CoreSitesProvider);
+    const events = services.get(CoreEventsProvider);
+    const siteId = sites.getCurrentSiteId();
+    const action = vi.fn(
+      async () =>
+        void (await sites
+          .getCurrentSite()!
+          .fetchInfo()
+          .catch(() => undefined)),
+    );
+    const getActions = () => [{ message: '', icon: '', action }];
+    delegate.registerHandler({ name: 'slow', pattern: /^\/slow$/, getActions });
+
+    site.tokens.clear();
+    await helper.openReceived(`${site.url}/slow`);
+    await helper.openReceived(`${site.url}/slow`);
+    expect(action).toHaveBeenCalledTimes(2);
+    events.trigger(CoreEventsProvider.SESSION_RENEWED, {}, 'another');
+    expect(action).toHaveBeenCalledTimes(2);
+    await signIn();
+    events.trigger(CoreEventsProvider.SESSION_RENEWED, {}, siteId);
+    await vi.waitFor(() => expect(action).toHaveBeenCalledTimes(3));
+
+    site.tokens.clear();
+    await helper.openReceived(`${site.url}/slow`);
+    await sites.logout();
+    await signIn();
+    events.trigger(CoreEventsProvider.SESSION_RENEWED, {}, siteId);
+    await new Promise((resolve) => setTimeout(resolve, 50));
+    expect(action).toHaveBeenCalledTimes(4);
   });
 
   it('asks before it leaves the account for one on another site', async () => {

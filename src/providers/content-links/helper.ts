@@ -20,6 +20,8 @@ export class CoreContentLinksHelperProvider {
   private readonly navigator = inject(CoreNavigatorProvider);
   private readonly sites = inject(CoreSitesProvider);
   private readonly translate = inject(CoreTranslateProvider);
+  /** Forgets the address that waits for a new login. */
+  private stopWaiting?: () => void;
 
   /**
    * Opens an address inside the application, if it can.
@@ -38,7 +40,11 @@ export class CoreContentLinksHelperProvider {
     const [first] = await this.delegate.getActionsFor(url, undefined, username);
     mayOpen?.();
     if (first) {
-      await first.action(siteId, navCtrl ?? this.navigator.getRoot().getInnerStack());
+      const nav = navCtrl ?? this.navigator.getRoot().getInnerStack();
+      // Somebody may have changed to another account while the site said what the address leads to.
+      if ((await this.navigator.uncover(nav)) && siteId === this.sites.getCurrentSiteId()) {
+        await first.action(siteId, nav);
+      }
 
       return true;
     }
@@ -46,7 +52,10 @@ export class CoreContentLinksHelperProvider {
       return false;
     }
     // The user has an account there, and decides whether to leave this one for it.
-    await this.navigator.getRoot().push('CoreContentLinksChooseSitePage', { url });
+    const root = this.navigator.getRoot();
+    if (await this.navigator.uncover(root)) {
+      await root.push('CoreContentLinksChooseSitePage', { url });
+    }
 
     return true;
   }
@@ -72,12 +81,44 @@ export class CoreContentLinksHelperProvider {
    */
   async openReceived(url: string, navCtrl?: CoreNavController): Promise<void> {
     const site = this.sites.getCurrentSite();
+    const getShownPage = (): unknown => this.navigator.getRoot().getInnerStack().getActive();
+    const before = getShownPage();
+    let hasExpired = false;
+    const expiry = this.events.on(CoreEventsProvider.SESSION_EXPIRED, () => (hasExpired = true), site?.getId());
+    const mustWait = (): boolean => !!site && hasExpired && getShownPage() === before;
 
-    if (!(await this.handleLink(url, undefined, navCtrl)) && site && !site.isRootUrl(url)) {
+    const isOpen = await this.handleLink(url, undefined, navCtrl)
+      .catch((error) => {
+        if (!mustWait()) {
+          throw error;
+        }
+      })
+      .finally(() => expiry.off());
+
+    if (mustWait()) {
+      this.openAfterLogin(url, site!.getId());
+    } else if (!isOpen && site && !site.isRootUrl(url)) {
       const question = this.translate.instant('core.contentlinks.confirmbrowser');
       await this.domUtils.showConfirm(question, undefined, undefined, undefined, true);
       await site.openInBrowserWithAutoLoginIfSameSite(url);
     }
+  }
+
+  /** The site says what an address leads to only once the user has signed in again. Another account never gets it. */
+  private openAfterLogin(url: string, siteId: string): void {
+    this.stopWaiting?.();
+    const stop = (this.stopWaiting = () => observers.forEach((observer) => observer.off()));
+    const observers = [
+      this.events.on(CoreEventsProvider.LOGOUT, stop, siteId),
+      this.events.on(
+        CoreEventsProvider.SESSION_RENEWED,
+        () => {
+          stop();
+          this.openReceived(url).catch((error) => this.domUtils.showErrorModal(error));
+        },
+        siteId,
+      ),
+    ];
   }
 
   /** The stored accounts on the site of an address. */

@@ -20,6 +20,9 @@ const OLD_PART = 7 * 24 * 3600000;
 /** Downloads single files for the queue. */
 @Injectable({ providedIn: 'root' })
 export class CoreSingleDownload {
+  /** Ids of files that were replaced since the start. The web view may still have the old ones under their addresses. */
+  readonly replaced = new Set<string>();
+
   private readonly fetcher = inject(CoreFileFetcher);
   private readonly file = inject(CoreFileProvider);
   private readonly mimetypeUtils = inject(CoreMimetypeUtilsProvider);
@@ -77,6 +80,9 @@ export class CoreSingleDownload {
       await records.store(record, download.links);
       if (old && fetched && old.path !== path) {
         await this.file.removeFile(old.path).catch(() => undefined);
+      }
+      if (old && fetched) {
+        this.replaced.add(download.fileId);
       }
       if (fetched) {
         await this.pluginFiles.fileDownloaded(download.url, () => this.file.getFile(path), siteId);

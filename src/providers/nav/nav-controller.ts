@@ -99,6 +99,10 @@ export class CoreNavController {
     );
   }
 
+  isWithin(element: HTMLElement): boolean {
+    return element.contains(this.container ?? null);
+  }
+
   /** The page that going back would show. */
   getPrevious(): CorePageView | undefined {
     return this.entries[this.entries.length - 2]?.view;

@@ -60,6 +60,7 @@ export class CoreNavigatorProvider {
     element: OverlayElement;
     close(data?: unknown, role?: string): Promise<boolean>;
     canLeave(): Promise<boolean>;
+    stays: boolean;
   }[] = [];
   private root?: CoreNavController;
 
@@ -163,6 +164,25 @@ export class CoreNavigatorProvider {
     return this.getRoot().canLeave();
   }
 
+  /**
+   * Closes the modal pages and popovers over a stack, because a page is going to open there that the user wants to see.
+   *
+   * @returns False when the user would rather stay with one of them.
+   */
+  async uncover(nav: CoreNavController): Promise<boolean> {
+    for (const { element, close, canLeave, stays } of [...this.overlays].reverse()) {
+      if (stays || nav.isWithin(element)) {
+        return true;
+      }
+      if (!(await canLeave())) {
+        return false;
+      }
+      await close();
+    }
+
+    return true;
+  }
+
   /** Closes all modal pages and popovers without asking, because what they belong to is gone. */
   async closeAll(): Promise<void> {
     await Promise.all([...this.overlays].reverse().map(({ element }) => element.dismiss()));
@@ -235,7 +255,7 @@ export class CoreNavigatorProvider {
       element.addEventListener('keydown', moveInMenu);
     }
 
-    const entry = { element, close, canLeave };
+    const entry = { element, close, canLeave, stays };
     this.overlays.push(entry);
     const step = this.history.add(async () => !stays && (await canLeave()) && element.dismiss(undefined, 'back'));
     // From the start of the closing animation on, going back applies to what is below.

@@ -1,5 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 
+import type { CoreSiteFile } from '@classes/attachment';
 import type { CoreSite } from '@classes/site';
 import { decodePath } from '@platform/files/addresses';
 import { addressOf, pathOf, storageAddress } from '@platform/files/entries';
@@ -26,6 +27,8 @@ export interface PackageSource {
 export interface PackageSourceOptions {
   /** Path of what the package may read, or its address on the site, when that is more than the folder of the page. */
   folder?: string;
+  /** What the site says of its files: an older copy on the device doesn't take the place of any of them. */
+  files?: CoreSiteFile[];
   /**
    * Further folders of a stored package, by the paths at which it finds them below its own: such as
    * `{ 'libraries/Text': 'sites/…/Text-1.2', player: 'assets/player' }`. It gets nothing that lies beside them.
@@ -51,7 +54,10 @@ export class CorePackageSources {
   private readonly media = inject(CoreSiteMedia);
 
   /** Nothing when nobody answers for the page. */
-  find(address: string, { site, owner, folder, folders, author }: PackageSourceOptions): PackageSource | undefined {
+  find(
+    address: string,
+    { site, owner, folder, folders, files = [], author }: PackageSourceOptions,
+  ): PackageSource | undefined {
     const [, siteId] = address.startsWith(storageAddress()) ? (/^sites\/([^/]+)\//.exec(pathOf(address)) ?? []) : [];
     const root = siteId && (folder ?? STORED_PACKAGE.exec(pathOf(address))?.[0]);
 
@@ -77,13 +83,17 @@ export class CorePackageSources {
       return undefined;
     }
 
+    const times = new Map(files.map(({ fileurl, timemodified }) => [plainAddress(fileurl!), timemodified]));
     const load = async (url: string): Promise<Response> => {
-      const source = await this.media.getSource(url, { ...owner, siteId: site.getId() });
+      const source = await this.media.getSource(url, { ...owner, siteId: site.getId() }, times.get(url));
 
-      return source.startsWith(storageAddress()) ? fetch(source) : site.fetch(url);
+      return source.startsWith(storageAddress()) ? fetch(source) : site.fetch(url, { cache: 'no-cache' });
     };
 
-    return sourceBeside(plainAddress(address), site.getId(), load, { author, folder });
+    return sourceBeside(plainAddress(address), site.getId(), load, {
+      author,
+      folder: folder && plainAddress(folder),
+    });
   }
 }
 

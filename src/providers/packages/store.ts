@@ -7,6 +7,7 @@ import { CoreSite } from '@classes/site';
 import { CoreConstants, hasStoredCopy } from '@core/constants';
 import { lockWithDatabases } from '@platform/database/shared-lock';
 import { WebDatabases } from '@platform/database/web-databases';
+import { decodePath } from '@platform/files/addresses';
 import { addressOf } from '@platform/files/entries';
 import { StoredFilesServer } from '@platform/files/stored-files-server';
 import { inParallel } from '@platform/files/web-files';
@@ -42,8 +43,20 @@ export interface CoreStoredPackage<About = any> {
   getAddress(path: string): string;
 }
 
+/** A package as the site has it now, from where its files come one by one. */
+export interface CorePackageOnSite {
+  version: string;
+  /** Its address. Nothing where the site's addresses don't show it. */
+  folder?: string;
+  files: CoreSiteFile[];
+  /** @param path Below the package's folder. Nothing for a file that the package lacks. */
+  getAddress(path: string): string | undefined;
+}
+
 /** Owns the files of all packages; their component id says whose, and of which version. */
 const COMPONENT = 'CorePackage';
+/** How long to wait for the site when the device has an older version, in milliseconds. */
+const PATIENCE = 3000;
 /** How often a package may change while it is downloaded. */
 const TRIES = 3;
 
@@ -117,6 +130,24 @@ export class CorePackageStore {
   }
 
   /**
+   * What a screen shows: the version on the device, unless the site has another one and can be reached.
+   *
+   * @param content What the site has said of the package, perhaps long ago.
+   */
+  async choose(
+    owner: CorePackageOwner,
+    content: CorePackageContent,
+  ): Promise<{ stored: CoreStoredPackage; onSite?: undefined } | { stored?: undefined; onSite: CorePackageOnSite }> {
+    const stored = await this.find(owner);
+    const onSite = await describeOnSite(content);
+    if (stored && (onSite.version === (await this.getVersion(owner)) || !(await this.canReach(owner)))) {
+      return { stored };
+    }
+
+    return { onSite };
+  }
+
+  /**
    * Keeps a version on the device for as long as it is shown, here or in another tab.
    *
    * @returns Lets it go.
@@ -175,6 +206,15 @@ export class CorePackageStore {
     await this.filepool.removeFilesByComponent(owner.siteId, COMPONENT, idOf(owner, version));
   }
 
+  private async canReach({ siteId }: CorePackageOwner): Promise<boolean> {
+    const { site } = await this.pools.open(siteId);
+
+    return site.getPublicConfig(PATIENCE).then(
+      () => true,
+      () => false,
+    );
+  }
+
   private async getVersion({ siteId, component, moduleId }: CorePackageOwner): Promise<string | undefined> {
     const record = await this.filepool.getPackageData(siteId, component, moduleId);
     // During the first download, and after a removal, there may be a part of a version.
@@ -225,6 +265,55 @@ export class CorePackageStore {
 /** Where a file stands in its package. */
 export function pathInPackage({ filepath = '', filename = '' }: CoreSiteFile): string {
   return `${filepath}/${filename}`.split('/').filter(Boolean).join('/');
+}
+
+/** The place in a package to which a link in its folder leads, such as "./first%20steps/a.html". */
+export function placeInPackage(link: string): string {
+  const place: string[] = [];
+  for (const part of decodePath(link).split('/')) {
+    if (part === '..') {
+      place.pop();
+    } else if (part && part !== '.') {
+      place.push(part);
+    }
+  }
+
+  return place.join('/');
+}
+
+/** The files of a module, as its package holds them. */
+export function filesInPackage<File extends CoreSiteFile & { type: string }>(contents: File[] = []): File[] {
+  return contents.filter(({ type, fileurl }) => type === 'file' && fileurl);
+}
+
+async function describeOnSite(content: CorePackageContent): Promise<CorePackageOnSite> {
+  const { files } = content;
+  const version = await versionOf(content);
+  const places = new Map(files.map((file) => [pathInPackage(file), file]));
+
+  return {
+    version,
+    files,
+    folder: files[0] && folderOnSite(files[0]),
+    getAddress: (path) => {
+      const file = places.get(path);
+
+      // A new version has new addresses, so that no frame keeps the old one.
+      return file && addressIn(version, file);
+    },
+  };
+}
+
+/** Nothing when the address doesn't end in the file's place: what lies above it may belong to others. */
+function folderOnSite(file: CoreSiteFile): string | undefined {
+  const path = pathInPackage(file);
+  const depth = path.split('/').length;
+  const address = new URL(file.fileurl!);
+  const parts = address.pathname.split('/');
+
+  return decodePath(parts.slice(-depth).join('/')) === path
+    ? address.origin + parts.slice(0, -depth).join('/') + '/'
+    : undefined;
 }
 
 /** Two versions are the same when all their files are. */

@@ -241,14 +241,22 @@ function assignRecord(place: PracticeAssignmentPlace, context: PracticeContext):
         timemodified,
       };
     }),
-    configs: Object.entries(plugins).flatMap(([plugin, settings]) =>
-      Object.entries({ enabled: 1, ...settings }).map(([name, value]) => ({
-        subtype: 'assignsubmission' as const,
+    configs: [
+      ...Object.entries(plugins).flatMap(([plugin, settings]) =>
+        Object.entries({ enabled: 1, ...settings }).map(([name, value]) => ({
+          subtype: 'assignsubmission' as const,
+          plugin,
+          name,
+          value: String(value),
+        })),
+      ),
+      ...(data.feedback ?? ['comments']).map((plugin) => ({
+        subtype: 'assignfeedback' as const,
         plugin,
-        name,
-        value: String(value),
+        name: 'enabled',
+        value: '1',
       })),
-    ),
+    ],
     canviewallsubmissions: may('assign:grade', place, context),
     canviewownsubmission: may('assign:submit', place, context),
   };

@@ -95,8 +95,9 @@ export interface AddonModAssignAssignRecord {
   submissionstatement?: string;
   /** Graders don't know whose submission they see. */
   blindmarking?: boolean | number;
-  /** -1 for any number. */
+  /** -1 for any number, which is also meant where nothing is said and a submission can be reopened. */
   maxattempts?: number;
+  /** "none" unless given. */
   attemptreopenmethod?: 'none' | 'manual' | 'untilpass';
   /** Settings of the submission and feedback plugins: of each that is used at least one, such as `enabled`. */
   configs?: AddonModAssignConfigRecord[];

@@ -253,11 +253,11 @@ function checkPassword({ module }: PracticeQuizPlace, given: AddonModQuizPreflig
 }
 
 function reasonsAgainst({ module }: PracticeQuizPlace, { world }: PracticeContext): string[] {
-  const { timeopen = 0, timeclose = 0 } = module.data;
+  const { timeopen = 0, timeclose = 0, graceperiod = 0 } = module.data;
 
   return [
     ...(timeopen > world.time ? [`This quiz opens on ${readable(timeopen)}.`] : []),
-    ...(timeclose && timeclose < world.time ? [`This quiz closed on ${readable(timeclose)}.`] : []),
+    ...(timeclose && timeclose + graceperiod < world.time ? [`This quiz closed on ${readable(timeclose)}.`] : []),
   ];
 }
 

@@ -12,7 +12,7 @@ export interface AddonModResourceRecord {
   course: number;
   name: string;
   intro?: string;
-  /** "open": with the system's own program, also what the application could show. */
+  /** "open": with the system's own program, also what the application could show, unless it is a page of several files. */
   display?: 'auto' | 'open';
   /** Whether the description stands above the file. */
   displaydescription?: boolean | number;

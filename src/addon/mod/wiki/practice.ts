@@ -1,3 +1,4 @@
+import { escapeMarkup } from '@providers/utils/html';
 import { setTags } from '@core/tag/practice';
 import {
   type PracticeContext,
@@ -275,7 +276,8 @@ export default definePractice({
       if (!mayWrite(subwiki, place, context)) {
         throw new PracticeError('nopermissions', 'You may not write here.');
       }
-      const name = title.trim();
+      // Titles are markup from then on.
+      const name = escapeMarkup(title.trim());
       if (!name || subwiki.pages.some((page) => page.title === name)) {
         const text = name ? 'There is a page with this name already.' : 'A page needs a name.';
         throw new PracticeError('titletaken', text, true, { fields: { title: text } });

@@ -26,6 +26,15 @@ test('a teacher notes something without a connection, and the site has it once',
   const note = page.getByRole('article').filter({ hasText: '1 < 2 lengths' });
   await expect(note.getByText('Not sent yet')).toBeVisible();
 
+  await page.getByRole('button', { name: 'Add a note' }).click();
+  await form.getByRole('textbox').fill('Said in haste');
+  await form.getByRole('button', { name: 'Add a note' }).click();
+  const hasty = page.getByRole('article').filter({ hasText: 'Said in haste' });
+  await page.getByRole('button', { name: 'Delete' }).first().click();
+  await hasty.getByRole('button', { name: 'Delete' }).click();
+  await app.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
+  await expect(hasty).toHaveCount(0);
+
   site.faults.clear();
   await context.setOffline(false);
   await expect(note.getByText('Not sent yet')).toHaveCount(0);

@@ -69,3 +69,63 @@ test('the address of the site home opens the site home', async ({ app, site, sig
   await openFromOutside(app, `${site.url}/course?id=${site.world.siteCourseId}`);
   await expect(app.locator('page-core-sitehome-index').getByText('Welcome to Northfield College')).toBeVisible();
 });
+
+test('a link leaves the text that fills the screen, and so does one from outside', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  const pages = site.world.getModules('page');
+  const [cell, drawing] = ['What is a cell?', 'Draw a cell from memory'].map(
+    (name) => site.world.getModule(pages.find((module) => module.name === name)!.id)!.module,
+  );
+  drawing.description = `<p>First <a href="${site.url}/module?id=${cell.id}">read this</a>.</p>`;
+  await openCourse('Cell biology');
+  await app.getByRole('button', { name: drawing.name }).click();
+  const openDescription = async (): Promise<void> => {
+    await expect(app.getByText('Close this page, take a sheet of paper')).toBeInViewport();
+    await app.locator('page-core-course-activity > ion-header').getByRole('button', { name: 'More options' }).click();
+    await app.getByRole('menuitem', { name: 'Description' }).click();
+    await expect(app.locator('page-core-viewer-text')).toContainText('First read this.');
+  };
+
+  await openDescription();
+  await app.getByRole('link', { name: 'read this' }).click();
+  await expect(app.locator('page-core-viewer-text')).toHaveCount(0);
+  await expect(app.getByText('Every living thing is made of cells.')).toBeInViewport();
+
+  await app.goBack();
+  await openDescription();
+  await openFromOutside(app, `${site.url}/module?id=${cell.id}`);
+  await expect(app.locator('page-core-viewer-text')).toHaveCount(0);
+  await expect(app.getByText('Every living thing is made of cells.')).toBeInViewport();
+});
+
+test('a link from outside opens after the login that it leads to', async ({ app, site, signIn }) => {
+  await signIn();
+  await expect(app.getByRole('button', { name: 'Cell biology', exact: true })).toBeVisible();
+  const { id } = site.world.getModules('page').find(({ name }) => name === 'What is a cell?')!;
+  const logIn = async (): Promise<void> => {
+    await app.getByPlaceholder('Password').fill('practice');
+    await app.getByRole('button', { name: 'Log in' }).click();
+  };
+
+  site.tokens.clear();
+  await openFromOutside(app, `${site.url}/module?id=${id}`);
+  await expect(app.getByText('Your session has ended')).toBeVisible();
+  await logIn();
+  await expect(app.getByText('Every living thing is made of cells.')).toBeInViewport();
+
+  // An account that the site had taken away begins with the login, and a link may come while that is open.
+  site.faults.set('*', { kind: 'error', errorcode: 'usersuspended', message: 'Your account is suspended.' });
+  await app.getByRole('tab', { name: 'Calendar' }).click();
+  await app.getByRole('button', { name: 'OK', exact: true }).click();
+  site.faults.clear();
+  await app.getByRole('heading', { name: 'Mina Sato' }).click();
+  await expect(app.getByPlaceholder('Password')).toBeVisible();
+  const before = await app.getByPlaceholder('Password').elementHandle();
+  await openFromOutside(app, `${site.url}/module?id=${id}`);
+  await expect.poll(() => before!.evaluate((field) => field.isConnected)).toBe(false);
+  await logIn();
+  await expect(app.getByText('Every living thing is made of cells.')).toBeInViewport();
+});

@@ -3,6 +3,7 @@ import { Injectable, inject } from '@angular/core';
 import { CoreError } from '@classes/errors';
 import { CoreLoginHelperProvider } from '@core/login/providers/helper';
 import { CoreContentLinksHelperProvider } from '@providers/content-links/helper';
+import { CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 
@@ -11,6 +12,7 @@ import { CoreTranslateProvider } from '@providers/translate';
 export class CoreContentLinksLaunchProvider {
   private readonly contentLinks = inject(CoreContentLinksHelperProvider);
   private readonly loginHelper = inject(CoreLoginHelperProvider);
+  private readonly navigator = inject(CoreNavigatorProvider);
   private readonly sites = inject(CoreSitesProvider);
   private readonly translate = inject(CoreTranslateProvider);
 
@@ -20,10 +22,13 @@ export class CoreContentLinksLaunchProvider {
     if (!accounts.length) {
       throw new CoreError(this.translate.instant('core.contentlinks.errornoaccount', { $a: url }));
     }
-    if (!this.sites.isLoggedIn() && accounts.length === 1) {
+    const site = this.sites.getCurrentSite();
+    if (site && !site.isLoggedOut()) {
+      await this.contentLinks.openReceived(url);
+    } else if (accounts.length === 1) {
       await this.loginHelper.redirect('', {}, accounts[0].id, url);
     } else {
-      await this.contentLinks.openReceived(url);
+      await this.navigator.getRoot().push('CoreContentLinksChooseSitePage', { url });
     }
   }
 }

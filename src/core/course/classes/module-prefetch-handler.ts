@@ -1,7 +1,8 @@
 import { inject } from '@angular/core';
 
 import type { CoreSiteFile } from '@classes/attachment';
-import type { CoreSiteWSPreSets } from '@classes/site';
+import { isRefusal } from '@classes/errors';
+import { CoreSite, type CoreSiteWSPreSets } from '@classes/site';
 import { CoreConstants } from '@core/constants';
 import { type CoreDownloadProgress, CoreFilepoolProvider } from '@providers/filepool';
 import { CorePluginFileDelegate } from '@providers/plugin-file-delegate';
@@ -193,6 +194,17 @@ export abstract class CoreCourseModuleBasePrefetchHandler implements CoreCourseM
     return extra;
   }
 
+  /** For what the site may keep from this user, such as what a group has written. The rest is downloaded without it. */
+  protected async unlessRefused<T>(reading: Promise<T>): Promise<T | undefined> {
+    return reading.catch((error) => {
+      if (!isRefusal(error)) {
+        throw error;
+      }
+
+      return undefined;
+    });
+  }
+
   /** Stores files as belonging to the module, so that they count for its size and are deleted with it. */
   protected async downloadFiles(
     module: CoreCourseModuleRecord,
@@ -230,7 +242,9 @@ export abstract class CoreCourseModuleBasePrefetchHandler implements CoreCourseM
     courseId: number,
     siteId: string,
   ): Promise<CoreSiteFile[]> {
-    const { texts = [], files = [] } = await this.readContent(module, courseId, { siteId, preSets: {} });
+    // Nobody sees these answers, and there may be hundreds of them.
+    const preSets = { since: performance.now() - CoreSite.FREQUENCY_USUALLY };
+    const { texts = [], files = [] } = await this.readContent(module, courseId, { siteId, preSets });
 
     return [...files, ...(await this.pluginFileDelegate.getFilesInText(texts.join('\n'), siteId))];
   }

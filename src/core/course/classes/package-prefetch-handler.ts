@@ -1,6 +1,11 @@
 import { inject } from '@angular/core';
 
-import { type CorePackageContent, type CorePackageOwner, CorePackageStore } from '@providers/packages/store';
+import {
+  type CorePackageContent,
+  type CorePackageOwner,
+  CorePackageStore,
+  filesInPackage,
+} from '@providers/packages/store';
 
 import type { CoreCourseModuleRecord } from '../server';
 import { type CoreCourseDownloadOptions, CoreCourseModuleBasePrefetchHandler } from './module-prefetch-handler';
@@ -52,7 +57,7 @@ export abstract class CoreCoursePackagePrefetchHandler extends CoreCourseModuleB
     await this.downloadFiles(module, await this.getEmbeddedFiles(module.description, siteId), options);
 
     const describe = async (): Promise<CorePackageContent> => ({
-      files: (module.contents ?? []).filter(({ type, fileurl }) => type === 'file' && fileurl),
+      files: filesInPackage(module.contents),
       about: await this.describePackage(module, options),
     });
 

@@ -215,6 +215,24 @@ test('the files of a module are not taken from the device when they have to be c
   expect(module.contents).toBe(contents);
 });
 
+test('the files of a module whose course only counts them are asked for, and are never taken for none', async () => {
+  const module = await findModule('What is a cell?');
+  const { contents = [] } = module;
+  const account = services.get(CoreSitesProvider).getCurrentSite()!;
+  await account.amendWsCache('core_course_get_contents', { courseid: COURSE }, ({ sections }) => {
+    const stored = sections.flatMap(({ modules }) => modules).find(({ id }) => id === module.id)!;
+    delete stored.contents;
+    stored.contentsinfo = { filescount: contents.length, filessize: 1, lastmodified: 1 };
+  });
+  delete module.contents;
+  goOffline(true);
+  await expect(course.loadModuleContents(module, COURSE, undefined, true)).rejects.toThrow();
+  expect(module.contents).toBeUndefined();
+  goOffline(false);
+  await course.loadModuleContents(module, COURSE, undefined, true);
+  expect(module.contents).toEqual(contents);
+});
+
 test('the status of a course goes back after a failure, and all of them can be forgotten', async () => {
   const seen: unknown[] = [];
   services

@@ -145,6 +145,14 @@ export class CoreCourseProvider {
     });
   }
 
+  /** Whether the site lets the user into a course, which it may do without an enrolment. */
+  canEnter(courseId: number, siteId?: string, preSets?: CoreSiteWSPreSets): Promise<boolean> {
+    return this.getSections(courseId, true, true, siteId, preSets).then(
+      () => true,
+      () => false,
+    );
+  }
+
   async invalidateSections(courseId: number, siteId?: string): Promise<void> {
     await (await this.sites.getSite(siteId)).invalidate('core_course_get_contents', { courseid: courseId });
   }
@@ -182,6 +190,22 @@ export class CoreCourseProvider {
     }
   }
 
+  /** For whoever needs `contents`: a course may only say how many files its modules have. */
+  async getModuleWithFiles(
+    moduleId: number,
+    courseId?: number,
+    siteId?: string,
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<CoreCourseModuleRecord> {
+    const site = await this.sites.getSite(siteId);
+    const module = await this.getModule(moduleId, courseId, site.getId(), preSets);
+    if (module.contents || !module.contentsinfo?.filescount) {
+      return module;
+    }
+
+    return { ...(await site.read('core_course_get_module', { cmid: moduleId }, preSets)).module };
+  }
+
   async invalidateModule(moduleId: number, siteId?: string): Promise<void> {
     await (await this.sites.getSite(siteId)).invalidate('core_course_get_module', { cmid: moduleId });
   }
@@ -205,7 +229,7 @@ export class CoreCourseProvider {
         await this.invalidateModule(module.id, siteId);
       }
       const preSets = ignoreCache ? ONLY_FROM_SITE : { lastKnown: preferCache };
-      module.contents = (await this.getModule(module.id, courseId, siteId, preSets)).contents ?? [];
+      module.contents = (await this.getModuleWithFiles(module.id, courseId, siteId, preSets)).contents ?? [];
     }
   }
 

@@ -1,5 +1,5 @@
 import type { Injector } from '@angular/core';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 
 import { CoreSitesProvider } from '@providers/sites';
 import { PracticeSite } from '@site/server';
@@ -81,6 +81,27 @@ test('a grade is found by its id, not the category with the same one, and 0 is a
   await services.get(CoreGradesProvider).invalidateCourseGradesTable(statistics, userId('mina'));
   await helper.loadGradeItem(statistics, report.id, userId('mina'));
   expect(site.calls.filter((call) => call === 'core_grades_get_table')).toHaveLength(2);
+});
+
+test.each([
+  [
+    ['weight', 'grade', 'percentage', 'feedback'],
+    ['grade', 'percentage'],
+  ],
+  [['weight', 'lettergrade', 'rank'], ['lettergrade']],
+  [['range', 'feedback'], ['range']],
+  [[], []],
+] as const)('of the columns %j a phone shows %j beside the names', async (columns, shown) => {
+  vi.spyOn(services.get(CoreGradesProvider), 'fetchCourseGradesTable').mockResolvedValue({
+    columns: [...columns],
+    rows: [],
+  });
+  const table = await helper.loadCourseGradesTable(1, 1);
+
+  expect(table.columns.filter(({ hiddenPhone }) => !hiddenPhone).map(({ name }) => name)).toEqual([
+    'gradeitem',
+    ...shown,
+  ]);
 });
 
 test('students see their own grades only, assistants those of their groups', async () => {

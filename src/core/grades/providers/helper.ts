@@ -52,7 +52,12 @@ export interface CoreGradesItemRecord extends Partial<Record<CoreGradesValueName
   image: string;
 }
 
-const SHOWN_ON_PHONES: CoreGradesValueName[] = ['grade', 'percentage'];
+/** A phone has room for two columns. Names alone would say nothing, so another value stands in for a grade. */
+function chooseForPhones(columns: CoreGradesValueName[]): CoreGradesValueName[] {
+  const grades = columns.filter((name) => name === 'grade' || name === 'percentage');
+
+  return grades.length ? grades : [columns.find((name) => name === 'lettergrade' || name === 'rank') ?? columns[0]];
+}
 
 /** Turns the grades of a site into what screens show. */
 @Injectable({ providedIn: 'root' })
@@ -80,10 +85,12 @@ export class CoreGradesHelperProvider {
     const stripsOf = ({ itemtype, depth }: CoreGradesServerRow): number => depth + (itemtype === 'category' ? 1 : 0);
     const width = Math.max(0, ...rows.map(stripsOf)) + 1;
 
+    const shown = chooseForPhones(columns);
+
     return {
       columns: [
         { name: 'gradeitem', colspan: width, hiddenPhone: false },
-        ...columns.map((name) => ({ name, colspan: 1, hiddenPhone: !SHOWN_ON_PHONES.includes(name) })),
+        ...columns.map((name) => ({ name, colspan: 1, hiddenPhone: !shown.includes(name) })),
       ],
       rows: rows.map((row, index) => {
         const { id, itemtype, itemmodule, name, link, depth } = row;

@@ -245,7 +245,45 @@ describe('the page for the policy of a site', () => {
   });
 });
 
+it('a policy without an address is agreed to on the site, and takes no account away', async () => {
+  open({ siteId: 'site' });
+  const site = { getConfig: async () => ({}), invalidateWsCache: async () => undefined };
+  vi.spyOn(sites, 'getSite').mockResolvedValue(site as never);
+  const logout = vi.spyOn(sites, 'logout').mockResolvedValue();
+  const edit = vi.spyOn(services.get(CoreLoginHelperProvider), 'openInAppForEdit').mockResolvedValue();
+  const page = inServices(services, () => new CoreLoginSitePolicyPage());
+  await page.ngOnInit();
+  page.openSite();
+  expect(edit).toHaveBeenCalledOnce();
+
+  await page.goOn();
+  expect(setRoot).toHaveBeenCalledOnce();
+  expect(logout).not.toHaveBeenCalled();
+});
+
 describe('the reconnect page', () => {
+  it('offers the ways to sign in also when the site names them late', async () => {
+    open({ siteId: 'site', siteUrl: 'https://one.example.org' });
+    const provider = { name: 'Northfield ID', url: 'https://id.example.org/', iconurl: '' };
+    const config = { identityproviders: [provider], launchurl: 'https://one.example.org/launch' };
+    const site = {
+      getId: () => 'site',
+      getInfo: () => ({ username: 'mina' }),
+      getSiteName: () => 'One',
+      getURL: () => 'https://one.example.org',
+      getPublicConfig: async () => config,
+    };
+    vi.spyOn(sites, 'getSite').mockResolvedValue(site as never);
+    vi.spyOn(sites, 'getCurrentSiteId').mockReturnValue('site');
+    const login = vi.spyOn(services.get(CoreLoginHelperProvider), 'openBrowserForOAuthLogin').mockReturnValue(true);
+    const page = inServices(services, () => new CoreLoginReconnectPage());
+    await page.ngOnInit();
+
+    expect(page.identityProviders).toEqual([provider]);
+    page.oauthClicked(provider);
+    expect(login).toHaveBeenCalledWith('https://one.example.org', provider, config.launchurl, expect.anything());
+  });
+
   it.each([
     ['a wrong password', 'getUserToken', new CoreWSError('invalidlogin', 'Wrong'), false],
     [

@@ -60,6 +60,23 @@ describe('a login in a browser', () => {
     expect(services.get(CoreDomUtilsProvider).showErrorModal).not.toHaveBeenCalled();
   });
 
+  it('brings only who was meant to the page that the login leads to', async () => {
+    const target = { siteId: 'somebody else', pageName: 'CoreCoursesSearchPage' as const, urlToOpen: `${site.url}/x` };
+    const launch = services.get(CoreLoginLaunchProvider);
+    await services
+      .get(CoreLoginBrowserProvider)
+      .complete(await signInAt(launch.prepare(site.url, 'app', undefined, target)));
+    const siteId = services.get(CoreSitesProvider).getCurrentSiteId();
+    await services
+      .get(CoreLoginBrowserProvider)
+      .complete(await signInAt(launch.prepare(site.url, 'app', undefined, { ...target, siteId })));
+
+    expect(setRoot.mock.calls.map((call: unknown[]) => call[1])).toEqual([
+      { redirectPage: undefined, redirectParams: undefined, urlToOpen: undefined },
+      { redirectPage: target.pageName, redirectParams: undefined, urlToOpen: target.urlToOpen },
+    ]);
+  });
+
   it('shows its secret neither in the address nor in the database', async () => {
     const [passport, proof] = [crypto.randomUUID(), crypto.randomUUID()];
     vi.spyOn(crypto, 'randomUUID').mockReturnValueOnce(passport).mockReturnValueOnce(proof);

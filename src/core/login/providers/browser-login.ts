@@ -1,11 +1,13 @@
 import { Injectable, inject } from '@angular/core';
 
 import { CoreCanceledError } from '@classes/errors';
+import type { CorePageName } from '@classes/pages';
 import type { CoreSiteInfoRecord } from '@classes/server';
 import { comparableUrl, siteNameOf } from '@classes/site';
 import { CoreAppProvider } from '@providers/app';
 import { CoreFilterProvider } from '@providers/filter/filter';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
+import type { CoreNextStep } from '@providers/restart';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
@@ -45,23 +47,35 @@ export class CoreLoginBrowserProvider {
       return;
     }
 
-    const { siteUrl, proof, pageName, pageParams } = launch;
+    const { siteUrl, proof } = launch;
+    const next: CoreNextStep = {};
     const loading = this.domUtils.showModalLoading();
     try {
       const { token, privatetoken } = await this.ws.callAjax('core_auth_redeem_login', { code, proof }, { siteUrl });
       const before = this.sites.getCurrentSiteId();
       const mayOpen = async (id: string, info: CoreSiteInfoRecord): Promise<void> => {
         loading.throwIfAbandoned();
+        if (!launch.siteId || launch.siteId === id) {
+          const { pageName, pageParams, urlToOpen } = launch;
+          Object.assign(next, { pageName, pageParams, urlToOpen });
+        }
         if (id !== before && this.app.isMainMenuOpen()) {
           loading.dismiss();
           await this.confirmChange(info);
         }
       };
-      const siteId = await this.sites.newSite(siteUrl, token, privatetoken, mayOpen, { pageName, pageParams });
+      const siteId = await this.sites.newSite(siteUrl, token, privatetoken, mayOpen, next);
 
       // Who has only renewed the session goes on where it had ended.
       if (siteId !== before || !this.app.isMainMenuOpen()) {
-        await this.loginHelper.goToSiteInitialPage(undefined, pageName, pageParams);
+        const { pageName, pageParams, urlToOpen } = next;
+        await this.loginHelper.goToSiteInitialPage(
+          undefined,
+          pageName as CorePageName,
+          pageParams,
+          undefined,
+          urlToOpen,
+        );
       }
     } catch (error) {
       this.loginHelper.treatUserTokenError(siteUrl, error);

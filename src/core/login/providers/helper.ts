@@ -279,14 +279,11 @@ export class CoreLoginHelperProvider {
     }
   }
 
-  /** The address of the policy that the users of a site agree to. */
+  /** The address of the policy that the users of a site agree to; empty when only pages of the site show it. */
   async getSitePolicy(site: CoreSite): Promise<string> {
     const config = await site.getConfig().catch(() => site.getStoredConfig());
-    if (!config || !config.sitepolicy) {
-      throw new CoreError(this.translate.instant('core.login.errorpolicy'));
-    }
 
-    return config.sitepolicy;
+    return (config && config.sitepolicy) || '';
   }
 
   async agreeToSitePolicy(site: CoreSite): Promise<void> {

@@ -16,8 +16,12 @@ import { CoreTextUtilsProvider } from '@providers/utils/text';
 
 /** Where the user goes on after the login. */
 export interface CoreLaunchTarget {
+  /** The account that the rest is meant for. Whoever signs in as somebody else begins at the initial page. */
+  siteId?: string;
   pageName?: CorePageName;
   pageParams?: object;
+  /** An address of the site to open there. */
+  urlToOpen?: string;
 }
 
 /** A login on a page of the site that is awaited back. */

@@ -73,7 +73,8 @@ export class CorePushNotificationsProvider {
   }
 
   private start(): void {
-    if (this.pushObject || !this.app.isMobile()) {
+    // Nothing is pushed to a desktop, but the icon there has a number, too.
+    if (this.pushObject || !(this.app.isMobile() || this.app.isDesktop())) {
       return;
     }
     this.pushObject = this.push.init({
@@ -92,6 +93,8 @@ export class CorePushNotificationsProvider {
       .pipe(intoZone(this.zone))
       .subscribe((event) => void this.received(event));
     this.pushObject.on('error').subscribe((error) => this.logger.warn("The device can't be registered", error.message));
+    // A desktop forgets the number when the application ends.
+    void this.showTotal();
   }
 
   /** The device may have got another id: the sites of all accounts would go on with the old one. */

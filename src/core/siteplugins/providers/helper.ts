@@ -236,7 +236,9 @@ export class CoreSitePluginsHelperProvider {
     const version = JSON.stringify([plugin.version, schema]);
     const known = results[name];
     const isCurrent = known?.version === version;
-    if (!isCurrent || (schema.init && site.now() - known.time >= CoreSite.FREQUENCY_RARELY)) {
+    // The answer depends on the person. Whoever has just got the right to use a plugin is waiting for it.
+    const isOld = known?.content.disabled || site.now() - known?.time >= CoreSite.FREQUENCY_SOMETIMES;
+    if (!isCurrent || (schema.init && isOld)) {
       const content = await this.askInit(siteId, plugin, schema);
       if (siteId !== this.sites.getCurrentSiteId()) {
         return;
@@ -246,6 +248,10 @@ export class CoreSitePluginsHelperProvider {
         this.store.setHandler(siteId, plugin, handlerName, schema, content);
         this.announce(siteId);
       }
+    }
+    if (results[name]?.content.disabled) {
+      // It is asked again when the user refreshes something.
+      this.lacking ??= { siteId, mayComeLater: false };
     }
     // Also of one that is current: its files may have been deleted to free space.
     if (!isCurrent || schema.styles?.url) {

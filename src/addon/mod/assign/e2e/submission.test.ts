@@ -75,7 +75,7 @@ test('what is written on a train survives a reload, can be changed, and goes out
 
   await expect
     .poll(() => submissionsAt(site.world).find(({ files }) => files.length)?.text)
-    .toMatch(/(?=.*one sail)(?=.*no oars)(?=.*<img[^>]+cog\.svg)/s);
+    .toMatch(/(?=.*one sail)(?=.*no oars)(?=.*<img[^>]+"pluginfile:\/cog\.svg")/s);
   await expect(app.getByText('Not sent yet')).toHaveCount(0);
 });
 

@@ -215,18 +215,10 @@ export class AddonModAssignProvider {
     preSets: CoreSiteWSPreSets = {},
   ): Promise<AddonModAssignAssignRecord> {
     const site = await this.site(siteId);
-    let isStored = false;
-    const onStored: CoreSiteWSPreSets['onStored'] = (isCurrent, askedAt) => {
-      isStored = true;
-      preSets.onStored?.(isCurrent, askedAt);
-    };
-    const find = async (how: CoreSiteWSPreSets): Promise<AddonModAssignAssignRecord | undefined> =>
-      (await site.read('mod_assign_get_assignments', { courseids: [courseId] }, how)).assignments.find(isWanted);
-    let assign = await find({ ...preSets, onStored });
-    if (!assign && isStored && !preSets.lastKnown) {
-      // It may have been added or unlocked since the list was stored, however short ago.
-      assign = await find({ ...preSets, getFromCache: false });
-    }
+    const courses = { courseids: [courseId] };
+    const assign = await site.readEntry('mod_assign_get_assignments', courses, preSets, ({ assignments }) =>
+      assignments.find(isWanted),
+    );
     if (!assign) {
       throw new CoreError(this.translate.instant('core.course.erroropenmodule'));
     }

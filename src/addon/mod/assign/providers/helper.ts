@@ -22,6 +22,7 @@ export interface AddonModAssignState {
 
 /** Of the plugins that the application brings along, for the time before the site names them. */
 const PLUGIN_NAMES: Record<string, string | undefined> = {
+  comments: 'core.comments.comments',
   file: 'addon.mod_assign.pluginfile',
   onlinetext: 'addon.mod_assign.pluginonlinetext',
 };
@@ -95,20 +96,21 @@ export class AddonModAssignHelperProvider {
   }
 
   /**
-   * What the user may edit. Before anything is handed in a site may have no record of it: then the assignment's settings
-   * name the parts.
+   * What the user may edit. Before anything is handed in or graded a site may have no record of it: then the assignment's
+   * settings name the parts.
    */
   getPluginsToEdit(
     assign: AddonModAssignAssignRecord,
-    submission?: AddonModAssignSubmissionRecord,
+    record?: { plugins?: AddonModAssignPluginRecord[] },
+    kind: AddonModAssignConfigRecord['subtype'] = 'assignsubmission',
   ): AddonModAssignPluginRecord[] {
-    if (submission?.plugins?.length) {
-      return submission.plugins;
+    if (record?.plugins?.length) {
+      return record.plugins;
     }
-    const settings = (assign.configs ?? []).filter(({ subtype }) => subtype === 'assignsubmission');
+    const settings = (assign.configs ?? []).filter(({ subtype }) => subtype === kind);
 
     return [...new Set(settings.map(({ plugin }) => plugin))]
-      .filter((type) => pluginConfig(assign, 'assignsubmission', type)['enabled'] !== '0')
+      .filter((type) => pluginConfig(assign, kind, type)['enabled'] !== '0')
       .map((type) => ({ type, name: PLUGIN_NAMES[type] ? this.translate.instant(PLUGIN_NAMES[type]) : type }));
   }
 

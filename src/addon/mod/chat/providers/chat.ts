@@ -49,12 +49,7 @@ export class AddonModChatProvider {
   private readonly users = inject(CoreUserProvider);
 
   async getChat(cmid: number, siteId?: string, preSets: CoreSiteWSPreSets = {}): Promise<AddonModChatRecord> {
-    return (await this.sites.getSite(siteId)).read(
-      'mod_chat_get_chat',
-      { cmid },
-      // The next session depends on the hour.
-      preSets,
-    );
+    return (await this.sites.getSite(siteId)).read('mod_chat_get_chat', { cmid }, preSets);
   }
 
   async invalidateChat(cmid: number, siteId?: string): Promise<void> {

@@ -29,8 +29,8 @@ export class AddonModChatPrefetchHandler extends CoreCourseModuleBasePrefetchHan
     }
     const { groups } = await this.groups.getActivityGroupInfo(id, siteId, preSets);
     for (const groupId of groups.length ? groups.map((group) => group.id) : [0]) {
-      const sessions = await this.chats.getSessions(chat.id, groupId, false, siteId, preSets);
-      for (const { sessionstart, sessionend } of sessions) {
+      const sessions = await this.unlessRefused(this.chats.getSessions(chat.id, groupId, false, siteId, preSets));
+      for (const { sessionstart, sessionend } of sessions ?? []) {
         await this.chats.getSessionMessages(chat.id, sessionstart, sessionend, groupId, siteId, preSets);
       }
     }

@@ -1,6 +1,7 @@
 import type { Locator, Page } from '@playwright/test';
 
 import { expectAccessible } from '../../../../testing/accessibility';
+import { tapCourse } from '../../../../testing/application';
 import { expect, test } from '../../../../testing/e2e';
 
 const PIXEL = Buffer.from(
@@ -52,7 +53,7 @@ test('entries written while the site is silent arrive once, with each file in it
   await expect(entry, 'no other entry takes its place').toHaveCount(0);
   await expect(card(app, 'Elm')).toHaveCount(0);
   await app.reload();
-  await app.getByRole('button', { name: 'Trees around us' }).first().click();
+  await tapCourse(app, 'Trees around us');
   await app.getByText('Herbarium', { exact: true }).click();
   await expect(card(app, 'Linden')).toContainText('Not sent yet');
 
@@ -204,4 +205,29 @@ test('a form says at each field what is wrong, and keeps what was typed', async 
   await app.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
   await expect(page).toHaveCount(0);
   expect(data.entries).not.toContain(entry);
+});
+
+test('a database whose teachers have written no templates shows all fields, and nobody approves there', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  const { data } = site.world.getModules('data').find(({ name }) => name === 'Herbarium')!;
+  const templates = ['listtemplateheader', 'listtemplate', 'listtemplatefooter', 'singletemplate', 'addtemplate'];
+  [...templates, 'asearchtemplate'].forEach((name) => (data[name] = ''));
+  data.approval = false;
+  data.fields[1].name = 'Name & <family>';
+  await openCourse('Trees around us', 'ada');
+  await app.getByText('Herbarium', { exact: true }).click();
+  const ginkgo = card(app, 'Ginkgo biloba').first();
+  await expect(ginkgo).toContainText('Name & <family>');
+  await expect(ginkgo.getByRole('button', { name: 'Edit' })).toBeVisible();
+  await expect(app.getByRole('button', { name: /^(Approve|Take approval back)$/ })).toHaveCount(0);
+  await ginkgo.getByRole('button', { name: 'View entry' }).last().click();
+  const entry = app.locator('page-addon-mod-data-entry');
+  await expect(entry.getByText('Ginkgo biloba')).toBeVisible();
+  await entry.getByRole('button', { name: 'Edit' }).click();
+  await form(app).getByLabel('Name & <family>').fill('Ginkgoaceae');
+  await save(app);
+  await expect(entry.getByText('Ginkgoaceae')).toBeVisible();
 });

@@ -272,3 +272,23 @@ test('whatever goes wrong, what was done last with an entry holds', { timeout: 1
   // Only what came too late for its entry.
   expect(left.filter(({ isRefused, work }) => !isRefused || !told.get(work.entryid)?.isDeleted)).toEqual([]);
 });
+
+test('a database opens that was added since the list of its course was stored', async () => {
+  const services = createServices();
+  services.get(CoreFeaturesProvider).add([AddonModDataModule]);
+  const sites = services.get(CoreSitesProvider);
+  const { siteUrl, token } = await sites.getUserToken(site.url, 'mina', 'practice');
+  const siteId = await sites.newSite(siteUrl, token);
+  const databases = services.get(AddonModDataProvider);
+  const { id, course, data } = place('Herbarium');
+  await databases.getDatabase(course, id, siteId);
+
+  const added = site.world.addModule(course, 1, {
+    modname: 'data',
+    name: 'Birds',
+    data: structuredClone({ ...data, entries: [] }),
+  });
+
+  const preSets = { onNewer: () => undefined };
+  await expect(databases.getDatabase(course, added.id, siteId, preSets)).resolves.toMatchObject({ name: 'Birds' });
+});

@@ -62,8 +62,9 @@ export class AddonModDataProvider {
     preSets: CoreSiteWSPreSets = {},
   ): Promise<AddonModDataDatabaseRecord> {
     const site = await this.sites.getSite(siteId);
-    const { databases } = await site.read('mod_data_get_databases', { courseid: courseId }, preSets);
-    const found = databases.find(({ coursemodule }) => coursemodule === cmId);
+    const found = await site.readEntry('mod_data_get_databases', { courseid: courseId }, preSets, ({ databases }) =>
+      databases.find(({ coursemodule }) => coursemodule === cmId),
+    );
     if (!found) {
       throw new CoreError();
     }

@@ -7,6 +7,7 @@ import { isWaiting } from '@providers/offline/item';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
+import { escapeMarkup, toPlainText } from '@providers/utils/html';
 
 import type { AddonModDataMode } from '../fields/field-base';
 import type { AddonModDataDatabaseRecord, AddonModDataEntryRecord, AddonModDataFieldRecord } from '../server';
@@ -41,6 +42,9 @@ export const ACTIONS: Record<string, (entry: AddonModDataShownEntry, canApprove:
   '##user##': () => true,
   '##tags##': () => true,
 };
+
+const PLAIN_FOOTER = `<footer>##userpicture##<div>##user##<br>##timeadded##</div>
+<span>##approve####disapprove####more####edit####delete##</span></footer>`;
 
 @Injectable({ providedIn: 'root' })
 export class AddonModDataHelperProvider {
@@ -95,17 +99,21 @@ export class AddonModDataHelperProvider {
     }
   }
 
-  /** What teachers have written for all entries, or for a form. */
+  /** What teachers have written for all entries, or for a form; where they have written nothing, all fields in their order. */
   getTemplate(
     mode: AddonModDataMode,
     database: AddonModDataDatabaseRecord,
     fields: AddonModDataFieldRecord[],
   ): CoreWrittenTemplate {
-    const { listtemplate, listtemplateheader, listtemplatefooter } = database;
+    const { listtemplate, listtemplateheader = '', listtemplatefooter = '' } = database;
+    const plain = fields.map(drawPlainly).join('');
     const text = {
-      list: `${listtemplateheader}${repeated(listtemplate)}${listtemplatefooter}`,
-      show: repeated(database.singletemplate),
-      edit: database.addtemplate,
+      list: listtemplate
+        ? `${listtemplateheader}${repeated(listtemplate)}${listtemplatefooter}`
+        : repeated(`${plain}##tags####comments##${PLAIN_FOOTER}`),
+      show: repeated(database.singletemplate || `${plain}##tags##${PLAIN_FOOTER}`),
+      edit: database.addtemplate || plain,
+      // Without one, nobody can search by single fields.
       search: database.asearchtemplate,
     }[mode];
 
@@ -228,6 +236,11 @@ export class AddonModDataHelperProvider {
 /** As teachers write it. */
 export function nameInTemplate({ name }: AddonModDataFieldRecord): string {
   return `[[${name}]]`;
+}
+
+/** A field below its name. */
+function drawPlainly(field: AddonModDataFieldRecord): string {
+  return `<p class="addon-mod-data-plain"><b>${escapeMarkup(toPlainText(field.name))}</b><br>${escapeMarkup(nameInTemplate(field))}</p>`;
 }
 
 function isIn(groupId: number, { groupid }: { groupid: number }): boolean {

@@ -74,7 +74,7 @@ export function textsOf({ choices }: Item, answer: AddonModFeedbackAnswer | unde
     return [];
   }
 
-  return choices ? [answer].flat().map((choice) => choices[Number(choice) - 1] ?? '') : [String(answer)];
+  return choices?.length ? [answer].flat().map((choice) => choices[Number(choice) - 1] ?? '') : [String(answer)];
 }
 
 export function problemOf(
@@ -97,7 +97,7 @@ export function problemOf(
 
     return number >= (rangefrom ?? -Infinity) && number <= (rangeto ?? Infinity) ? undefined : 'range';
   }
-  const isKnown = choices
+  const isKnown = choices?.length
     ? Array.isArray(answer) === (choicekind === 'c') && [answer].flat().every((choice) => !!choices[Number(choice) - 1])
     : !maxlength || String(answer).length <= maxlength;
 

@@ -1,6 +1,5 @@
 import { Injectable, inject } from '@angular/core';
 
-import { isRefusal } from '@classes/errors';
 import {
   type CoreCourseActivityContent,
   type CoreCourseDownloadOptions,
@@ -47,14 +46,9 @@ export class AddonModFeedbackPrefetchHandler extends CoreCourseModuleBasePrefetc
     if (access.canviewanalysis) {
       const { groups } = await this.groups.getActivityGroupInfo(id, siteId, preSets);
       const groupIds = groups.length ? groups.map((group) => group.id) : [0];
-      // The site may show some groups to nobody, and the form is there without them.
-      const read = (groupId: number): Promise<unknown> =>
-        this.feedbacks.getAnalysis(id, groupId, siteId, preSets).catch((error) => {
-          if (!isRefusal(error)) {
-            throw error;
-          }
-        });
-      await Promise.all(groupIds.map(read));
+      await Promise.all(
+        groupIds.map((groupId) => this.unlessRefused(this.feedbacks.getAnalysis(id, groupId, siteId, preSets))),
+      );
     }
   }
 }

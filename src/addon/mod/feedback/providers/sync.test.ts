@@ -35,6 +35,7 @@ test('0 is an answer, and numbers stay in their range', () => {
   const hours = item(1, 'numeric', { required: true, rangefrom: 0, rangeto: 20 });
   const stations = item(2, 'multichoice', { required: true, choicekind: 'c', choices: ['A', 'B'] });
   const cases: [AddonModFeedbackItemRecord, AddonModFeedbackAnswers[string], string | undefined][] = [
+    [item(3, 'textfield', { required: true, choices: [] }), 'Text', undefined],
     [hours, 0, undefined],
     [hours, '', 'missing'],
     [hours, null, 'missing'],

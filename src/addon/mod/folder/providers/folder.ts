@@ -30,7 +30,7 @@ export class AddonModFolderProvider {
     siteId?: string,
     preSets: CoreSiteWSPreSets = {},
   ): Promise<CoreCourseModuleRecord> {
-    return this.course.getModule(moduleId, courseId, siteId, preSets);
+    return this.course.getModuleWithFiles(moduleId, courseId, siteId, preSets);
   }
 
   invalidateFolder(moduleId: number, siteId?: string): Promise<void> {

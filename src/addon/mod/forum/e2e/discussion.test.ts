@@ -154,6 +154,13 @@ test('a teacher changes a post as it was written, and learners see that, the loc
   await expect(message).toHaveText('Nothing but osmosis.');
   await open(app, 'Save changes');
   await expect(post(app, 'Nothing but osmosis.')).toBeVisible();
+  const replies = page(app).getByRole('button', { name: 'Reply' });
+  await expect(replies.first()).toBeVisible();
+  await menu(app, 'Lock this discussion');
+  await expect(page(app).getByText('This discussion is locked')).toBeVisible();
+  await expect(replies).toHaveCount(0);
+  await menu(app, 'Unlock this discussion');
+  await expect(replies.first()).toBeVisible();
   await menu(app, 'Lock this discussion');
   await expect(page(app).getByText('This discussion is locked')).toBeVisible();
   await page(app).getByRole('button', { name: 'Back', exact: true }).click();

@@ -82,6 +82,36 @@ test('a discussion that comes too late stays on the device, to be read, copied a
   await expect(entry).toHaveCount(0);
 });
 
+test('a discussion that waits can be withdrawn', async ({ app, site, openCourse }) => {
+  await openCourse(COURSE);
+  await open(app, 'Without end');
+  await expectRead(app, 'core_group_get_activity_groupmode');
+  await app.context().setOffline(true);
+  for (const subject of ['Once', 'Twice']) {
+    await open(app, 'Start a discussion');
+    await write(app, subject, 'Said in haste');
+    await open(app, 'Post to forum');
+    await expect(list(app).getByRole('button', { name: subject })).toBeVisible();
+  }
+  await open(app, 'Start a discussion');
+  await expect(form(app).getByPlaceholder('Subject')).toBeVisible();
+  await expect(form(app).getByRole('button', { name: 'Discard' })).toHaveCount(0);
+  await app.goBack();
+  await list(app).getByRole('button', { name: 'Twice' }).click();
+  await expect(form(app).getByRole('textbox', { name: 'What is it about?' })).toHaveText('Said in haste');
+  await form(app).getByRole('button', { name: 'Discard' }).click();
+  await app.getByRole('alertdialog').getByRole('button', { name: 'Discard' }).click();
+  await expect(form(app)).toHaveCount(0);
+  await expect(list(app).getByRole('button', { name: 'Twice' })).toHaveCount(0);
+
+  await app.context().setOffline(false);
+  await expect(list(app).getByText('Not sent yet')).toHaveCount(0);
+  const { data } = site.world.getModules('forum').find(({ name }) => name === 'Without end')!;
+  const subjects: string[] = data.discussions.map(({ posts }: any) => posts[0].subject);
+  expect(subjects).toContain('Once');
+  expect(subjects).not.toContain('Twice');
+});
+
 test('a half-written discussion without a subject is there under "Not sent yet"', async ({
   app,
   openCourse,

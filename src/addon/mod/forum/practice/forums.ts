@@ -148,14 +148,14 @@ export function reasonAgainstPosting(
   if (!may('forum:post', place, context)) {
     return new PracticeError('nopermissions', 'You may not write in this forum.');
   }
+  if (discussion?.locked) {
+    return new PracticeError('discussionlocked', 'This discussion has been locked. It takes no more replies.');
+  }
   if (may('forum:manage', place, context)) {
     return undefined;
   }
   if (cutoffdate && cutoffdate < world.time) {
     return new PracticeError('cutoffdatereached', 'This forum has closed. It takes no more posts.');
-  }
-  if (discussion?.locked) {
-    return new PracticeError('discussionlocked', 'This discussion has been locked. It takes no more replies.');
   }
   const isMember = place.course.groups.some(({ id, members }) => id === discussion?.group && members.has(user.id));
   if (discussion && discussion.group > 0 && !isMember) {

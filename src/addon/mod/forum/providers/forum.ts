@@ -72,12 +72,7 @@ export class AddonModForumProvider {
     siteId?: string,
     preSets: CoreSiteWSPreSets = {},
   ): Promise<{ forum: AddonModForumRecord; access: AddonModForumAccessInfoRecord }> {
-    return (await this.sites.getSite(siteId)).read(
-      'mod_forum_get_forum',
-      { cmid: cmId },
-      // Whether the user may write depends on the hour.
-      preSets,
-    );
+    return (await this.sites.getSite(siteId)).read('mod_forum_get_forum', { cmid: cmId }, preSets);
   }
 
   async getDiscussions(

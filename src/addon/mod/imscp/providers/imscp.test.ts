@@ -34,7 +34,12 @@ test('on the site and on the device, items lead to the web, to their pages, or n
   const { siteUrl, token } = await sites.getUserToken(site.url, 'mina', 'practice');
   const siteId = await sites.newSite(siteUrl, token);
   const { id, course, data } = site.world.getModules('imscp').find(({ name }) => name === 'Knots')!;
-  const hrefs = ['https://knots.example/a?b#c', 'second/Bowline%20%231.html#end', 'second/Forgotten.html', ''];
+  const hrefs = [
+    'https://knots.example/a?b#c',
+    './first/../second/Bowline%20%231.html#end',
+    'second/Forgotten.html',
+    '',
+  ];
   data.items = hrefs.map((href) => ({ title: 'Item', level: 0, href }));
   const getPackage = () => services.get(AddonModImscpProvider).getPackage(id, course, siteId);
   const expected = [hrefs[0], expect.stringMatching(/second\/Bowline%20%231\.html.*#end$/), '', ''];
@@ -49,4 +54,15 @@ test('on the site and on the device, items lead to the web, to their pages, or n
   const onDevice = await getPackage();
   expect(onDevice.stored).toBeDefined();
   expect(onDevice.addresses).toEqual(expected);
+
+  const [path, file] = [...site.world.files].find(([name]) => name.endsWith('Safety.html'))!;
+  site.world.files.set(path, { ...file, timemodified: file.timemodified + 60 });
+  const isStored = async (): Promise<boolean> => {
+    await services.get(AddonModImscpProvider).invalidateImscp(id, siteId);
+
+    return !!(await getPackage()).stored;
+  };
+  expect(await isStored()).toBe(false);
+  site.faults.set('*', { kind: 'drop' });
+  expect(await isStored()).toBe(true);
 });

@@ -2,10 +2,14 @@ import { Injectable, inject } from '@angular/core';
 
 import type { CoreSite, CoreSiteWSPreSets } from '@classes/site';
 import { CoreCourseProvider } from '@core/course/providers/course';
-import type { CoreCourseModuleContentRecord } from '@core/course/server';
-import { decodePath } from '@platform/files/addresses';
 import { CoreFileProvider } from '@providers/file';
-import { CorePackageStore, type CoreStoredPackage, pathInPackage } from '@providers/packages/store';
+import {
+  type CorePackageOnSite,
+  CorePackageStore,
+  type CoreStoredPackage,
+  filesInPackage,
+  placeInPackage,
+} from '@providers/packages/store';
 import { CoreSitesProvider } from '@providers/sites';
 
 import type { AddonModImscpRecord, AddonModImscpTocItem } from '../server';
@@ -16,8 +20,8 @@ export interface AddonModImscpPackage {
   items: AddonModImscpTocItem[];
   /** The page of each item; empty for headings, and where the author forgot the page. */
   addresses: string[];
-  /** Address of the whole package, for pages that use files of other folders. */
-  folder?: string;
+  /** Nothing when the pages come from the device. */
+  onSite?: CorePackageOnSite;
   stored?: CoreStoredPackage<AddonModImscpTocItem[]>;
 }
 
@@ -42,14 +46,21 @@ export class AddonModImscpProvider {
   ): Promise<AddonModImscpPackage> {
     const site = await this.sites.getSite(siteId);
     const owner = { siteId: site.getId(), component: AddonModImscpProvider.COMPONENT, moduleId };
-    const [record, stored] = await Promise.all([read(site, moduleId, preSets), this.packages.find(owner)]);
+    const [record, { contents }] = await Promise.all([
+      read(site, moduleId, preSets),
+      this.course.getModuleWithFiles(moduleId, courseId, site.getId(), preSets),
+    ]);
+    const { stored, onSite } = await this.packages.choose(owner, {
+      files: filesInPackage(contents),
+      about: record.items,
+    });
 
     if (stored) {
       // The site may have other items by now. They fit to its files, not to these.
       const items: AddonModImscpTocItem[] = stored.about;
       const addresses = items.map(async ({ href }) => {
         const [path, rest] = split(href);
-        const place = decodePath(path);
+        const place = placeInPackage(path);
         if (!path || isOnWeb(href)) {
           return path && href;
         }
@@ -60,18 +71,16 @@ export class AddonModImscpProvider {
 
       return { record, items, stored, addresses: await Promise.all(addresses) };
     }
-    const { contents = [] } = await this.course.getModule(moduleId, courseId, site.getId(), preSets);
-    const files = new Map(contents.map((file) => [pathInPackage(file), file.fileurl]));
 
     return {
       record,
       items: record.items,
-      folder: contents[0] && folderAddress(contents[0]),
+      onSite,
       addresses: record.items.map(({ href }) => {
         const [path, rest] = split(href);
-        const address = files.get(decodePath(path));
+        const address = path && onSite.getAddress(placeInPackage(path));
 
-        return isOnWeb(href) ? href : address ? address + rest : '';
+        return isOnWeb(href) ? href : address ? address + rest.replace('?', '&') : '';
       }),
     };
   }
@@ -98,10 +107,4 @@ function split(href: string): [path: string, rest: string] {
   const [path] = href.split(/[?#]/);
 
   return [path, href.slice(path.length)];
-}
-
-function folderAddress(file: CoreCourseModuleContentRecord): string {
-  const depth = pathInPackage(file).split('/').length - 1;
-
-  return new URL('../'.repeat(depth) || '.', file.fileurl).href;
 }

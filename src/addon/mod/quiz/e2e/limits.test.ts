@@ -1,6 +1,6 @@
 import { expect, test } from '../../../../testing/e2e';
 import { attemptsAt, findByName } from '../practice/quizzes';
-import { AWKWARD, COURSE, begin, next, player, question } from './steps';
+import { AWKWARD, COURSE, begin, handIn, letAnswersAge, next, player, question } from './steps';
 
 test('what the application does not know is said before the attempt', async ({ app, openCourse }) => {
   await openCourse(AWKWARD);
@@ -144,4 +144,36 @@ test('where the site gives time to hand in, an attempt whose time is up stays un
   expect(attempt.timefinish).toBe(0);
   await player(app).getByRole('button', { name: 'Hand in all and finish' }).click();
   await expect(app.getByText('Your grade: 6.67 out of 10')).toBeVisible();
+});
+
+test('once a quiz is closed, its marks and its review are there without a refresh', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  const { data } = findByName(site.world, 'Hear at once what was right').module;
+  Object.assign(data, { review: 'closed', timeclose: site.world.time + 3600 });
+  await openCourse(COURSE);
+  await begin(app, 'Hear at once what was right');
+  await question(app, 2).getByLabel('Answer').fill('Osmosis');
+  await next(app);
+  await expect(question(app, 3)).toBeVisible();
+  await next(app);
+  await handIn(app);
+  const row = app.locator('addon-mod-quiz-index ion-item');
+  await row.click();
+  await expect(app.getByText('You are not allowed to review this attempt.')).toBeVisible();
+
+  await letAnswersAge(app);
+  site.world.pass(7200);
+  const calls = site.calls.length;
+  await app.goBack();
+  await expect(app.getByText('Your grade: 3.33 out of 10')).toBeVisible();
+  await expect(row).toContainText('3.33');
+  // Each part of the screen is asked for once.
+  const ofQuiz = site.calls.slice(calls).filter((name) => name.startsWith('mod_quiz'));
+  expect(new Set(ofQuiz).size).toBe(ofQuiz.length);
+  await row.click();
+  await app.getByRole('button', { name: 'Review' }).click();
+  await expect(app.locator('page-addon-mod-quiz-review').getByText('Mark 1 out of 1')).toBeVisible();
 });

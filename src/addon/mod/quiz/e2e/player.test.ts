@@ -3,7 +3,7 @@ import type { Locator, Page } from '@playwright/test';
 import { expectStored } from '../../../../testing/application';
 import { expect, test } from '../../../../testing/e2e';
 import { attemptsAt, findByName, finish } from '../practice/quizzes';
-import { COURSE, begin, handIn, next, openAgain, player, question } from './steps';
+import { COURSE, begin, handIn, letAnswersAge, next, openAgain, player, question } from './steps';
 
 test('an attempt is answered, handed in, marked and reviewed', async ({ app, openCourse }) => {
   await openCourse(COURSE);
@@ -309,6 +309,7 @@ test('whoever goes on just as the site says that the attempt is over begins no n
   const button = await goOn.elementHandle();
   await app.locator('addon-mod-quiz-index ion-item').click();
   await expect(app.locator('page-addon-mod-quiz-attempt').getByText('In progress')).toBeVisible();
+  await letAnswersAge(app);
 
   finish(attemptsAt(site.world)[0], site.world.time);
   await button!.evaluate((element) => {

@@ -15,6 +15,9 @@ export async function begin(app: Page, name: string): Promise<void> {
   await app.getByRole('button', { name: /^(Start the quiz|Continue your attempt)$/ }).click();
 }
 
+/** For a moment the site isn't asked again for what another screen has just read. */
+export const letAnswersAge = (app: Page) => app.waitForTimeout(3100);
+
 export async function handIn(app: Page): Promise<void> {
   await player(app).getByRole('button', { name: 'Hand in all and finish' }).click();
   await app.getByRole('button', { name: 'OK' }).click();

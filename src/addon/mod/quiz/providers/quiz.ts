@@ -316,8 +316,10 @@ export class AddonModQuizProvider {
     preSets?: CoreSiteWSPreSets,
   ): Promise<AddonModQuizRecord> {
     const site = await this.site(siteId);
-    const { quizzes } = await site.read('mod_quiz_get_quizzes_by_courses', { courseids: [courseId] }, preSets);
-    const quiz = quizzes.find(isWanted);
+    const courses = { courseids: [courseId] };
+    const quiz = await site.readEntry('mod_quiz_get_quizzes_by_courses', courses, preSets, ({ quizzes }) =>
+      quizzes.find(isWanted),
+    );
     if (!quiz) {
       throw new CoreError(this.translate.instant('core.course.erroropenmodule'));
     }

@@ -2,7 +2,12 @@ import { Injectable, inject } from '@angular/core';
 
 import type { CoreCourseModuleContentRecord } from '@core/course/server';
 import { CoreFilepoolProvider } from '@providers/filepool';
-import { CorePackageStore, type CoreStoredPackage } from '@providers/packages/store';
+import {
+  type CorePackageOnSite,
+  CorePackageStore,
+  type CoreStoredPackage,
+  pathInPackage,
+} from '@providers/packages/store';
 import { CoreSiteFileOpener } from '@providers/site-file-opener';
 import { CoreMimetypeUtilsProvider } from '@providers/utils/mimetype';
 
@@ -14,8 +19,11 @@ export interface AddonModResourceView {
   mode: 'iframe' | 'embedded' | 'external';
   src: string;
   contentText: string;
-  /** The version of a page on the device that `src` leads to. */
+  /** The version of a page on the device that `src` leads to, or that on the site. */
   stored?: CoreStoredPackage<string>;
+  onSite?: CorePackageOnSite;
+  /** Of a document: as long as it is the same, it stays open as it is. */
+  timemodified?: number;
 }
 
 @Injectable({ providedIn: 'root' })
@@ -26,33 +34,46 @@ export class AddonModResourceHelperProvider {
   private readonly packages = inject(CorePackageStore);
 
   async getView(
-    { cmid, display, file }: AddonModResourceWithFile,
+    { cmid, display, file, files }: AddonModResourceWithFile,
     siteId: string,
   ): Promise<AddonModResourceView | undefined> {
     const view: AddonModResourceView = { mode: 'external', src: '', contentText: '' };
     if (!file) {
       return undefined;
     }
-    if (display === 'open') {
+    // A page without the files that belong to it is no use to anybody.
+    if (display === 'open' && !(isPage(file) && files.length > 1)) {
       return view;
     }
     if (isPage(file)) {
-      const stored = await this.packages.find({
-        siteId,
-        component: AddonModResourceProvider.COMPONENT,
-        moduleId: cmid,
-      });
+      const owner = { siteId, component: AddonModResourceProvider.COMPONENT, moduleId: cmid };
+      const about = pathInPackage(file);
+      const { stored, onSite } = await this.packages.choose(owner, { files, about });
 
-      return { ...view, mode: 'iframe', stored, src: stored?.getAddress(stored.about) ?? file.fileurl };
+      return {
+        ...view,
+        mode: 'iframe',
+        stored,
+        onSite,
+        src: stored ? stored.getAddress(stored.about) : onSite.getAddress(about)!,
+      };
     }
+    const { timemodified } = file;
     if (this.mimetypeUtils.getExtension(file.filename) === 'pdf') {
       return navigator.pdfViewerEnabled
-        ? { ...view, mode: 'iframe', src: await this.getSource(cmid, file, siteId) }
+        ? { ...view, mode: 'iframe', timemodified, src: await this.getSource(cmid, file, siteId) }
         : view;
     }
-    const contentText = this.mimetypeUtils.getEmbedMarkupForFile(file);
+    // The text is another one when the file is.
+    const fileurl = `${file.fileurl}#${timemodified ?? ''}`;
+    const contentText = this.mimetypeUtils.getEmbedMarkupForFile({ ...file, fileurl });
+    if (!contentText) {
+      return view;
+    }
+    // Tells the device how old its copy may be.
+    await this.getSource(cmid, file, siteId);
 
-    return contentText ? { ...view, mode: 'embedded', contentText } : view;
+    return { ...view, mode: 'embedded', contentText };
   }
 
   open(moduleId: number, file: CoreCourseModuleContentRecord, siteId: string): Promise<void> {

@@ -3,6 +3,7 @@ import { Injectable, inject } from '@angular/core';
 import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreCourseProvider } from '@core/course/providers/course';
 import type { CoreCourseModuleContentRecord } from '@core/course/server';
+import { filesInPackage } from '@providers/packages/store';
 import { CoreSitesProvider } from '@providers/sites';
 
 import type { AddonModResourceRecord } from '../server';
@@ -10,6 +11,8 @@ import type { AddonModResourceRecord } from '../server';
 /** A resource with its file. */
 export interface AddonModResourceWithFile extends AddonModResourceRecord {
   file?: CoreCourseModuleContentRecord;
+  /** All of them. */
+  files: CoreCourseModuleContentRecord[];
 }
 
 @Injectable({ providedIn: 'root' })
@@ -28,10 +31,10 @@ export class AddonModResourceProvider {
     const site = await this.sites.getSite(siteId);
     const [{ resource }, { contents }] = await Promise.all([
       site.read('mod_resource_get_resource', { cmid: moduleId }, preSets),
-      this.course.getModule(moduleId, courseId, site.getId(), preSets),
+      this.course.getModuleWithFiles(moduleId, courseId, site.getId(), preSets),
     ]);
 
-    return { ...resource, file: mainFile(contents) };
+    return { ...resource, file: mainFile(contents), files: filesInPackage(contents) };
   }
 
   async invalidateResource(moduleId: number, siteId?: string): Promise<void> {

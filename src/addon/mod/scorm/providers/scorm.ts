@@ -3,12 +3,11 @@ import { Injectable, inject } from '@angular/core';
 import { CoreError } from '@classes/errors';
 import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreCourseProvider } from '@core/course/providers/course';
-import { decodePath } from '@platform/files/addresses';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreFileProvider } from '@providers/file';
 import type { CoreOfflineItem } from '@providers/offline/item';
 import { type CorePackageResultsTaker } from '@providers/packages/packages';
-import { CorePackageStore, type CoreStoredPackage } from '@providers/packages/store';
+import { CorePackageStore, type CoreStoredPackage, placeInPackage } from '@providers/packages/store';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 
@@ -177,7 +176,7 @@ export class AddonModScormProvider implements CorePackageResultsTaker {
       throw new CoreError(this.translate.instant('addon.mod_scorm.errorgetscorm'));
     }
     const [path] = launch.split(/[?#]/);
-    const place = decodePath(path);
+    const place = placeInPackage(path);
     if (!(await this.file.getFile(`${stored.folder}/${place}`).catch(() => undefined))) {
       throw new CoreError(this.translate.instant('addon.mod_scorm.errormissingpage'));
     }

@@ -95,3 +95,66 @@ test('the first pages of two groups, written without a connection, stay apart', 
     .poll(() => data.subwikis.map(({ pages }: any) => pages[0].source.replace(/<.*?>/g, '')).sort(), { timeout: 30000 })
     .toEqual(['Of Layout.', 'Of Photos.']);
 });
+
+test('links lead to pages that others have just written, and a new page shows once it is saved', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  const { instance: wikiid, data } = site.world.getModules('wiki').find(({ name }) => name === 'Handbook')!;
+  const place = { wikiid, groupid: 0, userid: 0 };
+  const [first, writers] = data.subwikis[0].pages;
+  first.source += '<p>[[Paper]], [[Ink &amp; glue]].</p>';
+  const shown = app.locator('page-core-course-activity').last();
+  await openCourse('The school paper');
+  await app.getByText('Handbook', { exact: true }).click();
+  await expect(shown.getByRole('link', { name: 'Paper', exact: true })).toBeVisible();
+  await site.callAs('omar', 'mod_wiki_new_page', { ...place, title: 'Paper', content: '<p>Mostly grey.</p>' });
+  // The text on the screen still asks for a new page.
+  await shown.getByRole('link', { name: 'Paper', exact: true }).click();
+  await expect(shown.getByText('Mostly grey.')).toBeVisible();
+  await app.goBack();
+
+  const { page } = await site.callAs('omar', 'mod_wiki_new_page', {
+    ...place,
+    title: 'Staples',
+    content: '<p>Two.</p>',
+  });
+  writers.source = '<p>[[Staples]]</p>';
+  await shown.getByRole('link', { name: 'Who writes what' }).click();
+  await shown.getByRole('link', { name: page.title }).click();
+  await expect(shown.getByText('Two.')).toBeVisible();
+  await app.goBack();
+  await app.goBack();
+
+  await shown.getByRole('link', { name: 'Ink & glue' }).click();
+  await expect(app.getByRole('textbox', { name: 'Name' })).toHaveValue('Ink & glue');
+  await app.locator(EDITOR).last().click();
+  await app.keyboard.type('From the cupboard.');
+  await app.getByRole('button', { name: 'Save' }).click();
+  await expect(shown.getByText('From the cupboard.')).toBeVisible();
+});
+
+test('a page with "&" in its name, written without a connection, stays in view when the site gets it', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  await openCourse('The school paper');
+  await app.getByText('Handbook', { exact: true }).click();
+  await expect(app.getByRole('link', { name: 'Who writes what' })).toBeVisible();
+  await app.context().setOffline(true);
+  await app.getByRole('button', { name: 'Create page' }).click();
+  await app.getByRole('textbox', { name: 'Name' }).fill('Ink & glue');
+  await app.locator(EDITOR).last().click();
+  await app.keyboard.type('From the cupboard.');
+  await app.getByRole('button', { name: 'Save' }).click();
+  const shown = app.locator('page-core-course-activity').last();
+  await expect(shown.getByText('From the cupboard.')).toBeVisible();
+  await app.context().setOffline(false);
+  await expect(shown.getByText('Some of your work here has not been sent yet.')).toHaveCount(0);
+  const { data } = site.world.getModules('wiki').find(({ name }) => name === 'Handbook')!;
+  await expect.poll(() => data.subwikis[0].pages.at(-1).title).toBe('Ink &amp; glue');
+  await app.getByRole('button', { name: 'Refresh' }).last().click();
+  await expect(shown.getByText('From the cupboard.')).toBeVisible();
+});

@@ -6,7 +6,7 @@ import { CoreContentLinksHelperProvider } from '@providers/content-links/helper'
 import { CoreSitesProvider } from '@providers/sites';
 
 import type { AddonModWikiPageRecord, AddonModWikiPlace } from '../server';
-import { AddonModWikiProvider } from './wiki';
+import { AddonModWikiProvider, isSameTitle } from './wiki';
 
 /** Opens addresses of wikis: pages, their editors, and those of pages that nobody has written yet. */
 @Injectable({ providedIn: 'root' })
@@ -27,11 +27,12 @@ export class AddonModWikiLinksProvider {
         groupid: Number(params['groupid']),
         userid: Number(params['userid']),
       };
+      const isWanted = ({ title }: AddonModWikiPageRecord): boolean => isSameTitle(title, params['title']);
       const [place, pages] = await Promise.all([
         this.locate(subwiki, siteId),
-        this.wikis.getPages(subwiki, siteId).catch((): AddonModWikiPageRecord[] => []),
+        this.wikis.getPagesWith(isWanted, subwiki, siteId).catch((): AddonModWikiPageRecord[] => []),
       ]);
-      const written = pages.find(({ title }) => title === params['title']);
+      const written = pages.find(isWanted);
       if (written) {
         // Somebody was quicker than the text with this link.
         const page = { pageId: written.id, pageTitle: written.title };
@@ -52,6 +53,6 @@ export class AddonModWikiLinksProvider {
   private async locate({ wikiid, groupid, userid }: AddonModWikiPlace, siteId: string) {
     const module = await this.course.getModuleBasicInfoByInstance(wikiid, 'wiki', siteId);
 
-    return { module, courseId: module.course!, wikiId: wikiid, subwikiId: 0, groupId: groupid, userId: userid };
+    return { module, courseId: module.course!, wikiId: wikiid, groupId: groupid, userId: userid };
   }
 }

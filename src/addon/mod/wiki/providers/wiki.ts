@@ -2,6 +2,7 @@ import { Injectable, inject } from '@angular/core';
 
 import type { CoreSite, CoreSiteWSPreSets } from '@classes/site';
 import { CoreSitesProvider } from '@providers/sites';
+import { toPlainText } from '@providers/utils/html';
 
 import type {
   AddonModWikiPageContents,
@@ -31,6 +32,21 @@ export class AddonModWikiProvider {
     preSets: CoreSiteWSPreSets = {},
   ): Promise<AddonModWikiPageRecord[]> {
     return (await (await this.sites.getSite(siteId)).read('mod_wiki_get_pages', place, preSets)).pages;
+  }
+
+  /** The pages, among them one that is wanted: when the stored list hasn't got it, the site is asked what it has now. */
+  async getPagesWith(
+    isWanted: (page: AddonModWikiPageRecord) => boolean,
+    place: AddonModWikiPlace,
+    siteId = this.sites.getCurrentSiteId(),
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<AddonModWikiPageRecord[]> {
+    const site = await this.sites.getSite(siteId);
+    const found = await site.readEntry('mod_wiki_get_pages', place, preSets, ({ pages }) =>
+      pages.some(isWanted) ? pages : undefined,
+    );
+
+    return found ?? this.getPages(place, siteId, preSets);
   }
 
   async getPageContents(
@@ -106,4 +122,11 @@ export class AddonModWikiProvider {
       }
     });
   }
+}
+
+/** Whether two titles are the same to a reader: as somebody has typed it, or as the site gives it, which is markup. */
+export function isSameTitle(title: string, other: string): boolean {
+  const [words, otherWords] = [title, other].map((text) => [text.trim(), toPlainText(text).trim()]);
+
+  return words.some((text) => otherWords.includes(text));
 }

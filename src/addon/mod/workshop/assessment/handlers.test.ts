@@ -12,6 +12,8 @@ test.each<[strategy: string, criterion: Partial<AddonModWorkshopCriterionRecord>
   ['accumulative', { grades }, 'grade', 0],
   ['comments', {}, 'peercomment', 'a &lt; b<br>c'],
   ['numerrors', { grade0: 'No', grade1: 'Yes' }, 'grade', -1],
+  // Some sites have empty lists where others have none.
+  ['numerrors', { grade0: 'No', grade1: 'Yes', grades: [] }, 'grade', -1],
   ['rubric', { fields }, 'chosenlevelid', 4],
 ])(
   '%s: what is missing is said at its place, and what was answered comes back',

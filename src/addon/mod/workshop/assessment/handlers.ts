@@ -1,7 +1,7 @@
 import { inject } from '@angular/core';
 
 import { CoreTranslateProvider } from '@providers/translate';
-import { toPlainText } from '@providers/utils/html';
+import { isEmptyMarkup } from '@providers/utils/html';
 
 import type {
   AddonWorkshopAssessmentStrategyErrors,
@@ -86,7 +86,11 @@ export function choicesOf(
     return (fields ?? []).map(({ levelid }) => levelid);
   }
   if (answer === 'grade') {
-    return grades?.map(({ value }) => value) ?? (grade0 !== undefined || grade1 !== undefined ? [-1, 1] : []);
+    return grades?.length
+      ? grades.map(({ value }) => value)
+      : grade0 !== undefined || grade1 !== undefined
+        ? [-1, 1]
+        : [];
   }
 
   return undefined;
@@ -102,5 +106,5 @@ function takeOver(answer: Answer, stored: unknown, criterion: AddonModWorkshopCr
 function isMissing(answer: Answer, value: unknown, criterion: AddonModWorkshopCriterionRecord): boolean {
   const choices = choicesOf(answer, criterion);
 
-  return choices ? choices.length > 0 && !choices.includes(value as string) : !toPlainText(String(value ?? '')).trim();
+  return choices ? choices.length > 0 && !choices.includes(value as string) : isEmptyMarkup(String(value ?? ''));
 }

@@ -113,6 +113,8 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
       this.helper.addHandlerDataForModules(sections, this.course.id);
       this.displayEnableDownload = this.formats.displayEnableDownload(this.course);
     },
+    // What the user has done in one activity may have opened another.
+    reloadOnReturn: true,
     errorMessage: 'core.course.errorloadcontents',
   });
   private readonly optionsOfCourse = new CoreLoader<[CoreCourseOptionsTab[], CoreCourseOptionsMenuItem[]]>({
@@ -130,14 +132,16 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
     errorMessage: 'core.course.errorloadcontents',
   });
   private readonly progress = new CoreLoader<CoreCourseRecord | undefined>({
-    fetch: async ({ siteId }) => (await this.courses.getUserCourses(siteId)).find(({ id }) => id === this.course.id),
+    fetch: async ({ siteId, preSets }) =>
+      (await this.courses.getUserCourses(siteId, preSets)).find(({ id }) => id === this.course.id),
     invalidate: (siteId) => this.courses.invalidateUserCourses(siteId),
-    onShown: ({ progress, completed } = this.course) => {
+    onShown: ({ progress, completed, completionusertracked } = this.course) => {
       if (progress != null && (progress !== this.course.progress || completed !== this.course.completed)) {
-        Object.assign(this.course, { progress, completed });
+        Object.assign(this.course, { progress, completed, completionusertracked });
         this.events.trigger(CoreCoursesProvider.EVENT_MY_COURSES_UPDATED, { course: this.course }, this.siteId);
       }
     },
+    reloadOnReturn: true,
     errorMessage: 'core.course.errorloadcontents',
   });
 
@@ -159,6 +163,8 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
     ]);
     await Promise.all([this.contents.load(), options]);
     this.dataLoaded = true;
+    // A record from elsewhere than the user's own list knows nothing of the progress.
+    void this.progress.load();
     if (this.downloadCourseEnabled) {
       void this.download.showStatusOf(this.course.id);
     }

@@ -16,6 +16,7 @@ import { CoreUserComponentsModule } from '.@core/user/components/components.modu
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreCourseDownload } from '@core/course/classes/course-download';
+import { CoreCourseProvider } from '@core/course/providers/course';
 import { CoreCourseFormatDelegate } from '@core/course/providers/format-delegate';
 import { CoreCourseOptionsDelegate } from '@core/course/providers/options-delegate';
 import { CoreAppProvider } from '@providers/app';
@@ -82,6 +83,7 @@ export class CoreCoursesCoursePreviewPage implements OnInit, OnDestroy {
   private readonly announcer = inject(CoreAnnouncer);
   private readonly app = inject(CoreAppProvider);
   private readonly courseOptions = inject(CoreCourseOptionsDelegate);
+  private readonly courseProvider = inject(CoreCourseProvider);
   private readonly courses = inject(CoreCoursesProvider);
   private readonly coursesHelper = inject(CoreCoursesHelperProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
@@ -270,6 +272,7 @@ export class CoreCoursesCoursePreviewPage implements OnInit, OnDestroy {
     await Promise.all([
       this.courses.invalidateUserCourses(siteId),
       this.courses.invalidateCourse(id, siteId),
+      this.courseProvider.invalidateSections(id, siteId),
       this.courses.invalidateCourseEnrolmentMethods(id, siteId),
       this.courseOptions.clearAndInvalidateCoursesOptions(id),
       this.access.guestInstanceId &&
@@ -283,9 +286,15 @@ export class CoreCoursesCoursePreviewPage implements OnInit, OnDestroy {
     if (await this.isInUserCourses(siteId, preSets)) {
       return { isEnrolled: true, canAccessCourse: true };
     }
-    const methods = (await this.courses.getCourseEnrolmentMethods(id, siteId, preSets)).filter(
-      ({ enabled }) => enabled,
-    );
+    const [all, canEnter] = await Promise.all([
+      this.courses.getCourseEnrolmentMethods(id, siteId, preSets),
+      this.courseProvider.canEnter(id, siteId, preSets),
+    ]);
+    // The first list may have been a stored one. What the site says now has come meanwhile.
+    if (await this.isInUserCourses(siteId, { lastKnown: true })) {
+      return { isEnrolled: true, canAccessCourse: true };
+    }
+    const methods = all.filter(({ enabled }) => enabled);
     const paypal = methods.find(({ type, enrolurl }) => type === 'paypal' && enrolurl);
     const guestInstanceId = methods.find(({ type }) => type === 'guest')?.id;
     const guest = guestInstanceId && (await this.courses.getCourseGuestEnrolmentInfo(guestInstanceId, siteId, preSets));
@@ -293,7 +302,7 @@ export class CoreCoursesCoursePreviewPage implements OnInit, OnDestroy {
 
     return {
       isEnrolled: false,
-      canAccessCourse: isGuestEnabled || !!this.sites.getCurrentSite()?.getInfo()?.userissiteadmin,
+      canAccessCourse: canEnter || isGuestEnabled || !!this.sites.getCurrentSite()?.getInfo()?.userissiteadmin,
       selfEnrolInstances: methods.filter(({ type }) => type === 'self'),
       paypalEnabled: !!paypal,
       enrolUrl: paypal?.enrolurl,

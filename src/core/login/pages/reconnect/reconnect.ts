@@ -78,13 +78,18 @@ export class CoreLoginReconnectPage implements OnInit {
 
   readonly siteId: string = this.params.get('siteId');
   readonly infoSiteUrl: string = this.params.get('infoSiteUrl');
-  readonly siteConfig?: CoreSitePublicConfigRecord = this.params.get('siteConfig');
+  siteConfig?: CoreSitePublicConfigRecord = this.params.get('siteConfig');
   readonly pageName?: CorePageName = this.params.get('pageName');
   readonly pageParams?: object = this.params.get('pageParams');
   readonly urlToOpen?: string = this.params.get('urlToOpen');
   siteUrl: string = this.params.get('siteUrl');
 
-  private readonly target = { pageName: this.pageName, pageParams: this.pageParams };
+  private readonly target = {
+    siteId: this.siteId,
+    pageName: this.pageName,
+    pageParams: this.pageParams,
+    urlToOpen: this.urlToOpen,
+  };
 
   readonly credForm = inject(FormBuilder).nonNullable.group({ password: ['', Validators.required] });
   readonly isLoggedOut = !!this.sites.getCurrentSite()?.isLoggedOut();
@@ -100,9 +105,7 @@ export class CoreLoginReconnectPage implements OnInit {
 
   async ngOnInit(): Promise<void> {
     if (this.siteConfig) {
-      this.identityProviders = this.loginHelper.getValidIdentityProviders(this.siteConfig);
-      this.showForgottenPassword = !this.loginHelper.isForgottenPasswordDisabled(this.siteConfig);
-      this.treatLoginType(this.siteConfig);
+      this.useConfig(this.siteConfig);
     }
 
     let site: CoreSite;
@@ -189,8 +192,15 @@ export class CoreLoginReconnectPage implements OnInit {
       this.showSiteAvatar = false;
       this.logoUrl = config.logourl || config.compactlogourl;
     }
+    this.useConfig(config);
+  }
+
+  private useConfig(config: CoreSitePublicConfigRecord): void {
+    const { typeoflogin = CoreLoginType.Credentials } = config;
+    this.siteConfig = config;
+    this.identityProviders = this.loginHelper.getValidIdentityProviders(config);
     this.showForgottenPassword = !this.loginHelper.isForgottenPasswordDisabled(config);
-    this.treatLoginType(config);
+    this.browserLogin = this.loginHelper.isSSOLoginNeeded(typeoflogin) ? typeoflogin : undefined;
   }
 
   /** A connection that breaks now must not cost the user what is open below: the next start asks again. */
@@ -202,10 +212,6 @@ export class CoreLoginReconnectPage implements OnInit {
         throw error;
       }
     }
-  }
-
-  private treatLoginType({ typeoflogin = CoreLoginType.Credentials }: CoreSitePublicConfigRecord): void {
-    this.browserLogin = this.loginHelper.isSSOLoginNeeded(typeoflogin) ? typeoflogin : undefined;
   }
 
   private loginInBrowser(type: CoreLoginType): void {

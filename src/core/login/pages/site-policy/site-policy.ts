@@ -63,6 +63,8 @@ export class CoreLoginSitePolicyPage implements OnInit {
   sitePolicy = '';
   showInline = false;
   policyLoaded = false;
+  /** The user has gone to the site to agree there. */
+  isOnSite = false;
   private site?: CoreSite;
 
   async ngOnInit(): Promise<void> {
@@ -81,15 +83,26 @@ export class CoreLoginSitePolicyPage implements OnInit {
     const loading = this.domUtils.showModalLoading('core.sending', true);
     try {
       await this.loginHelper.agreeToSitePolicy(this.site!);
-      // Every answer until now was a refusal.
-      await this.site!.invalidateWsCache();
-      await this.modal?.dismiss();
-      await this.loginHelper.reopenSite();
+      await this.goOn();
     } catch (error) {
       this.domUtils.showErrorModalDefault(error, 'core.login.errorpolicy', true);
     } finally {
       loading.dismiss();
     }
+  }
+
+  openSite(): void {
+    this.loginHelper
+      .openInAppForEdit(this.siteId, '/', undefined, true)
+      .catch((error) => this.domUtils.showErrorModal(error));
+    this.isOnSite = true;
+  }
+
+  async goOn(): Promise<void> {
+    // Every answer until now was a refusal.
+    await this.site!.invalidateWsCache();
+    await this.modal?.dismiss();
+    await this.loginHelper.reopenSite();
   }
 
   async cancel(event?: Event): Promise<void> {

@@ -66,6 +66,8 @@ export class CoreSitePluginsModuleIndexComponent extends CoreCourseResourceIndex
     this.args = { courseid: courseId, cmid: module.id, userid: this.userId };
     this.jsData = { module, courseId };
     super.ngOnInit();
+    // The plugin decides what belongs to its activity.
+    this.blog = false;
   }
 
   /** The script of the plugin may do without an item of the menu. */

@@ -57,6 +57,11 @@ test('the site says who is gone and who is not in the course, and nobody waits f
   expect([gone.page.user, gone.page.profile.error]).toEqual([undefined, undefined]);
 });
 
+test('from the site home leads the way to the profile for the whole site', async () => {
+  const { page } = await open('student1', site.world.siteCourseId);
+  expect(page.courseId).toBeUndefined();
+});
+
 test('the details page renews the e-mail address and the place of its own user only', async () => {
   const { page, services, siteId } = await open('ingrid', choir);
   const refresh = (username: string): void =>

@@ -63,8 +63,12 @@ declare module '@classes/pages' {
 })
 export class CoreUserProfilePage implements OnInit, OnDestroy {
   private readonly params = inject(CoreNavParams<'CoreUserProfilePage'>);
+  private readonly sites = inject(CoreSitesProvider);
+  private readonly site = this.sites.getCurrentSite()!;
+  private readonly openedFrom = Number(this.params.get('courseId')) || undefined;
   readonly userId = Number(this.params.get('userId'));
-  readonly courseId = Number(this.params.get('courseId')) || undefined;
+  /** Nobody is enrolled in the site home: from there it is the profile for the whole site. */
+  readonly courseId = this.openedFrom === this.site.getSiteHomeId() ? undefined : this.openedFrom;
 
   isDeleted = false;
   isEnrolled = true;
@@ -80,14 +84,12 @@ export class CoreUserProfilePage implements OnInit, OnDestroy {
   private readonly getNav = injectPageNav();
   private readonly helper = inject(CoreUserHelperProvider);
   private readonly mimetypes = inject(CoreMimetypeUtilsProvider);
-  private readonly sites = inject(CoreSitesProvider);
   private readonly translate = inject(CoreTranslateProvider);
   private readonly uploader = inject(CoreFileUploaderHelperProvider);
   private readonly users = inject(CoreUserProvider);
-  private readonly site = this.sites.getCurrentSite()!;
 
   readonly canChangeProfilePicture =
-    (!this.courseId || this.courseId === this.site.getSiteHomeId()) &&
+    !this.courseId &&
     this.userId === this.site.getUserId() &&
     this.site.canUploadFiles() &&
     this.site.wsAvailable('core_user_update_picture') &&

@@ -57,7 +57,7 @@ export class AddonModAssignGradeComponent implements DoCheck {
   }
 
   protected get reopenMethod(): string {
-    return `addon.mod_assign.attemptreopenmethod_${this.form.assign?.attemptreopenmethod}`;
+    return this.form.assign?.attemptreopenmethod ?? AddonModAssignProvider.ATTEMPT_REOPEN_METHOD_NONE;
   }
 
   /** What is typed takes the place of the grade, and isn't added to its digits. */

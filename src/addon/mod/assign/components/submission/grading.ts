@@ -26,6 +26,7 @@ import { readGrade } from '../../classes/grade-numbers';
 import { COMMENTS_FIELD } from '../../feedback/comments/fields';
 import { type AddonModAssignGradeVersion, AddonModAssignProvider } from '../../providers/assign';
 import { type AddonModAssignFeedbackDrafts, AddonModAssignFeedbackDelegate } from '../../providers/feedback-delegate';
+import { AddonModAssignHelperProvider } from '../../providers/helper';
 import {
   type AddonModAssignGradeWork,
   type AddonModAssignTypedGrade,
@@ -66,6 +67,7 @@ export class AddonModAssignGrading implements OnDestroy {
   private readonly assignments = inject(AddonModAssignProvider);
   private readonly delegate = inject(AddonModAssignFeedbackDelegate);
   private readonly events = inject(CoreEventsProvider);
+  private readonly helper = inject(AddonModAssignHelperProvider);
   private readonly offline = inject(AddonModAssignOfflineProvider);
   private readonly siteId = inject(CoreSitesProvider).getCurrentSiteId();
   private readonly textUtils = inject(CoreTextUtilsProvider);
@@ -145,8 +147,10 @@ export class AddonModAssignGrading implements OnDestroy {
     this.assign = assign;
     this.userId = userId;
     this.item = item;
-    this.feedback = status.feedback;
     this.grading = status.grading;
+    this.feedback = this.canSave
+      ? { ...status.feedback, plugins: this.helper.getPluginsToEdit(assign, status.feedback, 'assignfeedback') }
+      : status.feedback;
     ({ grade: this.grade, gradeInfo: this.gradeInfo } = describeGrading(status, locale, noGrade));
     this.username = user?.fullname ?? `${this.translate.instant('addon.mod_assign.hiddenuser')} ${userId}`;
     this.known = entriesOf(this.grade, this.gradeInfo);

@@ -348,7 +348,9 @@ export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
       submission ? lastattempt?.gradingstatus : '',
       this.isGrading && isSubmitted && takesGrade(grading) && (!isDone || isChanged),
     );
-    const { maxattempts } = assign;
+    const { ATTEMPT_REOPEN_METHOD_NONE, UNLIMITED_ATTEMPTS } = AddonModAssignProvider;
+    const { attemptreopenmethod = ATTEMPT_REOPEN_METHOD_NONE } = assign;
+    const { maxattempts = attemptreopenmethod === ATTEMPT_REOPEN_METHOD_NONE ? 1 : UNLIMITED_ATTEMPTS } = assign;
 
     return {
       userSubmission: submission,
@@ -374,7 +376,7 @@ export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
       attempts: {
         current: submission ? (submission.attemptnumber ?? 0) + 1 : 0,
         total:
-          maxattempts === AddonModAssignProvider.UNLIMITED_ATTEMPTS
+          maxattempts === UNLIMITED_ATTEMPTS
             ? this.translate.instant('addon.mod_assign.unlimitedattempts')
             : maxattempts,
       },

@@ -72,8 +72,8 @@ export class AddonModChatSessionsPage implements OnInit {
 
   readonly list = new CoreLoader<Sessions, Choice>({
     choices: { showAll: false },
-    fetch: async ({ siteId, preSets, choices }) => {
-      const groupInfo = await this.groups.getActivityGroupInfo(this.cmId, siteId, preSets);
+    fetch: async ({ siteId, preSets, unchosen, choices }) => {
+      const groupInfo = await this.groups.getActivityGroupInfo(this.cmId, siteId, unchosen);
       const groupId = choices.groupId ?? groupInfo.groups[0]?.id ?? 0;
 
       return {

@@ -93,7 +93,7 @@ export class AddonModDataTemplateComponent implements OnChanges {
   }
 
   protected isOffered(name: string, entry?: AddonModDataShownEntry): boolean {
-    return !this.isForm && !!entry && ACTIONS[name](entry, this.canApprove);
+    return !this.isForm && !!entry && ACTIONS[name](entry, this.canApprove && this.database.approval);
   }
 
   /** What of it the site doesn't know yet, or won't take. */

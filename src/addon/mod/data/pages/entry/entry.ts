@@ -6,7 +6,6 @@ import { IonList } from '@ionic/angular/ion-list';
 import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
-import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreCommentsComponentsModule } from '.@core/comments/components/components.module';
 import { CoreCommentsProvider } from '@core/comments/providers/comments';
@@ -19,7 +18,7 @@ import type { CoreRatingInfoRecord } from '@core/rating/server';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { type CoreGroupInfoRecord, CoreGroupsProvider } from '@providers/groups';
-import { type CoreOwnWorkAccess, CoreLoader } from '@providers/loader/loader';
+import { type CoreLoad, CoreLoader, type CoreOwnWorkAccess } from '@providers/loader/loader';
 import { CoreAnnouncer } from '@providers/nav/announcer';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavParams } from '@providers/nav/page-view';
@@ -103,8 +102,7 @@ export class AddonModDataEntryPage implements OnInit {
 
   readonly content = new CoreLoader<Content, Choice, Answer>({
     choices: { entryId: this.params.entryId, groupId: this.params.group ?? 0 },
-    fetch: ({ siteId, preSets, choices: { entryId, groupId } }) =>
-      this.fetchEntryData(entryId, groupId, siteId, preSets),
+    fetch: (load) => this.fetchEntryData(load),
     invalidate: async (siteId) => {
       const { data, entry } = this.content.value ?? {};
       await Promise.all(
@@ -169,21 +167,17 @@ export class AddonModDataEntryPage implements OnInit {
     this.last = { id, choices };
   }
 
-  /** @param entryId 0 for the first of the group. */
-  private async fetchEntryData(
-    entryId: number,
-    groupId: number,
-    siteId: string,
-    preSets: CoreSiteWSPreSets,
-  ): Promise<Answer> {
+  private async fetchEntryData({ siteId, preSets, unchosen, choices }: CoreLoad<Choice>): Promise<Answer> {
+    // 0 stands for the first entry of the group.
+    const { entryId, groupId } = choices;
     // One that has waited may have got there.
     const known = entryId < 0 ? (this.offline.getSentId(entryId, siteId) ?? entryId) : entryId;
     let found = known > 0 ? await this.databases.getEntry(known, groupId, siteId, preSets) : undefined;
     const [courseId, cmId] = [found?.courseid ?? this.params.courseId!, found?.cmid ?? this.module!.id];
-    const data = await this.databases.getDatabase(courseId, cmId, siteId, preSets);
+    const data = await this.databases.getDatabase(courseId, cmId, siteId, unchosen);
     const [fields, groupInfo] = await Promise.all([
-      this.databases.getFields(data.id, siteId, preSets),
-      this.groups.getActivityGroupInfo(cmId, siteId, preSets),
+      this.databases.getFields(data.id, siteId, unchosen),
+      this.groups.getActivityGroupInfo(cmId, siteId, unchosen),
     ]);
     let first: number | undefined;
     if (!found) {

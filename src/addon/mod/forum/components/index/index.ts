@@ -86,11 +86,11 @@ export class AddonModForumIndexComponent
     Answer
   >({
     choices: {},
-    fetch: async ({ siteId, preSets, from, count, choices }) => {
+    fetch: async ({ siteId, preSets, unchosen, from, count, choices }) => {
       const id = this.module.instance!;
       const order = choices.order ?? (await this.forums.getSelectedSortOrder());
       const [{ forum, access }, { discussions, canloadmore }] = await Promise.all([
-        this.forums.getForum(this.module.id, siteId, preSets),
+        this.forums.getForum(this.module.id, siteId, unchosen),
         this.forums.getDiscussions(id, order.value, from, count, siteId, preSets),
       ]);
 

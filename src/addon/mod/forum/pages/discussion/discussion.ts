@@ -214,8 +214,13 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
           // Another page may lie above this one.
           void this.nav.remove(this, { force: false });
         } else if (discussionId === this.discussionId && this.discussion) {
+          const { locked } = this.discussion;
           this.content.changeAnswer(({ discussion }) => Object.assign(discussion, changes));
           this.discussion = { ...this.discussion, ...changes };
+          if (this.discussion.locked !== locked) {
+            // Only the site knows who may reply now.
+            void this.content.reload();
+          }
         }
       },
       this.siteId,

@@ -1,5 +1,6 @@
 import { Component, type OnInit, inject } from '@angular/core';
 import { FormsModule } from '@angular/forms';
+import { IonButton } from '@ionic/angular/ion-button';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonHeader } from '@ionic/angular/ion-header';
 import { IonTitle } from '@ionic/angular/ion-title';
@@ -52,6 +53,7 @@ interface Content {
     CoreDirectivesModule,
     CorePipesModule,
     FormsModule,
+    IonButton,
     IonContent,
     IonHeader,
     IonTitle,

@@ -78,13 +78,13 @@ export class AddonModGlossaryIndexComponent extends CoreCourseActivityIndexBaseC
 
   readonly content = new CoreListLoader<AddonModGlossaryListedEntry, Part, Choice, Answer>({
     choices: { mode: 'letter', query: '' },
-    fetch: async ({ siteId, preSets, from, count, choices: { mode, query } }) => {
+    fetch: async ({ siteId, preSets, unchosen, from, count, choices: { mode, query } }) => {
       const { id: cmid, instance } = this.module;
       const id = instance!;
       // Nothing has been looked for yet.
       const isIdle = mode === 'search' && !query;
       const [answer, { entries, total }] = await Promise.all([
-        this.glossaries.getGlossary(cmid, siteId, preSets),
+        this.glossaries.getGlossary(cmid, siteId, unchosen),
         isIdle
           ? { entries: [], total: 0 }
           : this.glossaries.getEntries({ id, cmid }, mode, query, from, count, siteId, preSets),

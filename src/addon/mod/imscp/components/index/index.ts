@@ -10,6 +10,7 @@ import { CorePipesModule } from '.@pipes/pipes.module';
 import { decodePath } from '@platform/files/addresses';
 import { CoreLoader } from '@providers/loader/loader';
 import { CoreNavigatorProvider, SIDE_MODAL } from '@providers/nav/navigator';
+import type { CorePackageOnSite } from '@providers/packages/store';
 
 import { type AddonModImscpPackage, AddonModImscpProvider } from '../../providers/imscp';
 import type { AddonModImscpRecord, AddonModImscpTocItem } from '../../server';
@@ -41,7 +42,7 @@ export class AddonModImscpIndexComponent extends CoreCourseResourceIndexBaseComp
   previousItem = 0;
   nextItem = 0;
   /** Where the package lies on the site, while it isn't on the device. */
-  package: { folder?: string } = {};
+  package: Partial<CorePackageOnSite> = {};
 
   private readonly held = new CoreHeldPackage();
   private readonly imscp = inject(AddonModImscpProvider);
@@ -99,12 +100,12 @@ export class AddonModImscpIndexComponent extends CoreCourseResourceIndexBaseComp
   }
 
   private show(found: AddonModImscpPackage): void {
-    const { record, items, addresses, folder, stored } = found;
+    const { record, items, addresses, onSite, stored } = found;
     const shown = this.items[this.current - 1];
     this.held.show({ siteId: this.siteId, component: this.component, moduleId: this.module.id }, stored);
     this.items = items;
-    if (folder !== this.package.folder) {
-      this.package = { folder };
+    if (onSite?.version !== this.package.version) {
+      this.package = onSite ?? {};
     }
     this.description = record.intro || this.description;
     this.dataRetrieved.emit(record);

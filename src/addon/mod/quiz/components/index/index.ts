@@ -47,7 +47,8 @@ interface QuizContent {
   unsupportedQuestions: string[];
   hasSupportedQuestions: boolean;
   unsupportedRules: string[];
-  behaviourSupported: boolean;
+  /** Nothing where the site doesn't say which it is: each question does. */
+  behaviourSupported?: boolean;
   /** Translation key of what the user can do next. */
   nextStep: string;
 }
@@ -128,7 +129,9 @@ export class AddonModQuizIndexComponent
     const { hasSupportedQuestions, unsupportedQuestions, unsupportedRules, behaviourSupported } = this.content.value!;
 
     return (
-      (!hasSupportedQuestions && unsupportedQuestions.length > 0) || !!unsupportedRules.length || !behaviourSupported
+      (!hasSupportedQuestions && unsupportedQuestions.length > 0) ||
+      !!unsupportedRules.length ||
+      behaviourSupported === false
     );
   }
 
@@ -147,8 +150,8 @@ export class AddonModQuizIndexComponent
   ionViewDidEnter(): void {
     if (this.isBehind) {
       this.isBehind = false;
-      // What the device knows of the attempt shows at once.
-      void this.content.load().then(() => this.content.reload(true));
+      // What the device knows of the attempt shows at once, and the site is asked for the rest.
+      void this.content.load();
     }
   }
 
@@ -220,7 +223,9 @@ export class AddonModQuizIndexComponent
       unsupportedRules: await this.rules.getUnsupportedRules(access.activerulenames),
       unsupportedQuestions,
       hasSupportedQuestions: unsupportedQuestions.length < access.questiontypes.length,
-      behaviourSupported: this.behaviours.supportsBehaviour(quiz.preferredbehaviour ?? ''),
+      behaviourSupported: quiz.preferredbehaviour
+        ? this.behaviours.supportsBehaviour(quiz.preferredbehaviour)
+        : undefined,
       showResults: quiz.showGradeColumn || quiz.showFeedbackColumn,
       gradeResult:
         quiz.showGradeColumn && typeof result.grade === 'number'

@@ -75,6 +75,8 @@ export class AddonModQuizAttemptPage implements OnInit {
       ]),
     isEmpty: ({ attempt }) => !attempt,
     reloadOn: [AddonModQuizProvider.ATTEMPT_FINISHED_EVENT],
+    // Some quizzes show what was right only once they are closed.
+    changesAt: ({ quiz: { timeclose } }) => [timeclose],
     errorMessage: 'addon.mod_quiz.errorgetattempt',
   });
 

@@ -99,6 +99,8 @@ export class AddonModQuizReviewPage implements OnInit {
         this.quizProvider.invalidateAttemptReview(this.attemptId, siteId),
       ]),
     onShown: () => this.loadPage(this.page),
+    // Some quizzes show what was right only once they are closed.
+    changesAt: ({ quiz: { timeclose } }) => [timeclose],
     errorMessage: 'addon.mod_quiz.errorgetattempt',
   });
   private page = 0;

@@ -8,6 +8,7 @@ import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CoreFillDirective } from '@directives/fill';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreLoader } from '@providers/loader/loader';
+import type { CorePackageOnSite } from '@providers/packages/store';
 
 import { AddonModResourceHelperProvider, type AddonModResourceView } from '../../providers/helper';
 import { AddonModResourceProvider, type AddonModResourceWithFile } from '../../providers/resource';
@@ -28,11 +29,13 @@ export class AddonModResourceIndexComponent extends CoreCourseResourceIndexBaseC
 
   mode?: AddonModResourceView['mode'];
   src = '';
+  package: Partial<CorePackageOnSite> = {};
   contentText = '';
   displayDescription = false;
 
   private readonly helper = inject(AddonModResourceHelperProvider);
   private readonly held = new CoreHeldPackage();
+  private timemodified?: number;
   private readonly resources = inject(AddonModResourceProvider);
 
   readonly content = new CoreLoader<Resource>({
@@ -57,7 +60,11 @@ export class AddonModResourceIndexComponent extends CoreCourseResourceIndexBaseC
   private show({ record, view }: Resource): void {
     this.held.show({ siteId: this.siteId, component: this.component, moduleId: this.module.id }, view?.stored);
     this.mode = view?.mode;
-    this.src = view?.src ?? '';
+    if (!view?.timemodified || view.timemodified !== this.timemodified) {
+      this.src = view?.src ?? '';
+    }
+    this.timemodified = view?.timemodified;
+    this.package = view?.onSite ?? {};
     this.contentText = view?.contentText ?? '';
     this.displayDescription = !!+(record.displaydescription ?? 0);
     this.description = record.intro || this.description;

@@ -6,6 +6,7 @@ import { IonList } from '@ionic/angular/ion-list';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreCourseResourceIndexBaseComponent } from '@core/course/classes/resource-index';
 import { CoreCourseComponentsModule } from '.@core/course/components/components.module';
+import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CoreFillDirective } from '@directives/fill';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreLoader } from '@providers/loader/loader';
@@ -21,6 +22,7 @@ import type { AddonModUrlRecord } from '../../server';
   imports: [
     CoreComponentsModule,
     CoreCourseComponentsModule,
+    CoreDirectivesModule,
     CoreFillDirective,
     CorePipesModule,
     IonItem,

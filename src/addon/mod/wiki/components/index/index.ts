@@ -17,7 +17,7 @@ import { type CoreOfflineItem, isWaiting } from '@providers/offline/item';
 
 import { AddonModWikiOfflineProvider, type AddonModWikiWork } from '../../providers/offline';
 import { AddonModWikiSyncProvider } from '../../providers/sync';
-import { AddonModWikiProvider } from '../../providers/wiki';
+import { AddonModWikiProvider, isSameTitle } from '../../providers/wiki';
 import type {
   AddonModWikiPageContents,
   AddonModWikiPageRecord,
@@ -107,8 +107,8 @@ export class AddonModWikiIndexComponent
 
   readonly content = new CoreLoader<Content, Choice, Answer>({
     choices: {},
-    fetch: async ({ siteId, preSets, choices }) => {
-      const wiki = await this.wikis.getWiki(this.module.id, siteId, preSets);
+    fetch: async ({ siteId, preSets, unchosen, choices }) => {
+      const wiki = await this.wikis.getWiki(this.module.id, siteId, unchosen);
       const { groupid, userid } = choices.subwiki ?? { groupid: this.groupId, userid: this.userId };
       const subwiki =
         wiki.subwikis.find((other) => other.groupid === groupid && other.userid === userid) ?? wiki.subwikis[0];
@@ -117,11 +117,12 @@ export class AddonModWikiIndexComponent
       }
 
       const place = { wikiid: wiki.id, groupid: subwiki.groupid, userid: subwiki.userid };
-      const pages = await this.wikis.getPages(place, siteId, preSets);
       const id = choices.pageId ?? (choices.pageTitle ? undefined : this.pageId);
       const title = choices.pageTitle ?? (choices.pageId ? undefined : this.pageTitle);
+      const pages = await this.wikis.getPagesWith((other) => !id || other.id === id, place, siteId, preSets);
       const wanted =
-        pages.find((other) => other.id && other.id === id) ?? pages.find((other) => title && other.title === title);
+        pages.find((other) => other.id && other.id === id) ??
+        pages.find((other) => title && isSameTitle(other.title, title));
       const page = wanted ?? pages.find(({ firstpage }) => firstpage) ?? pages[0];
 
       return {
@@ -142,9 +143,13 @@ export class AddonModWikiIndexComponent
       const known = new Set(pages.map(({ id }) => id));
       const unsent = items.filter((item) => isWaiting(item) && !item.work.pageid && !item.answer);
       const added = taken.filter(({ id }) => !known.has(id));
-      const item = unsent.find(({ work }) => (missing ? work.title === missing : !pages.length && !added.length));
+      const item = unsent.find(({ work }) =>
+        missing ? isSameTitle(work.title, missing) : !pages.length && !added.length,
+      );
       const page =
-        taken.findLast((other) => other.title === missing || other.id === contents?.id) ?? contents ?? added[0];
+        taken.findLast((other) => (missing && isSameTitle(other.title, missing)) || other.id === contents?.id) ??
+        contents ??
+        added[0];
       return {
         ...answer,
         pages: [...pages, ...added, ...unsent.map(({ work: { title } }) => ({ title }))],

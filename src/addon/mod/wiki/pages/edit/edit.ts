@@ -9,6 +9,7 @@ import { CoreComponentsModule } from '.@components/components.module';
 import { CoreForm } from '@components/form/core-form';
 import { CoreCourseProvider } from '@core/course/providers/course';
 import type { CoreCourseModuleRecord } from '@core/course/server';
+import { CoreFilterProvider } from '@providers/filter/filter';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreLoader } from '@providers/loader/loader';
@@ -17,10 +18,9 @@ import { CoreNavParams } from '@providers/nav/page-view';
 import { PATIENCE } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
-import { toPlainText } from '@providers/utils/html';
 
 import { AddonModWikiOfflineProvider, type AddonModWikiWork } from '../../providers/offline';
-import { AddonModWikiProvider } from '../../providers/wiki';
+import { AddonModWikiProvider, isSameTitle } from '../../providers/wiki';
 import type { AddonModWikiPageContents } from '../../server';
 
 /** A page of a wiki, or where a new one will stand. */
@@ -29,7 +29,8 @@ export interface AddonModWikiPlaceParams {
   module: CoreCourseModuleRecord;
   courseId: number;
   wikiId: number;
-  subwikiId: number;
+  /** Below 0 while it has no page. A link doesn't know it. */
+  subwikiId?: number;
   userId: number;
   groupId: number;
   pageId?: number | null;
@@ -70,6 +71,7 @@ interface Start {
   templateUrl: 'edit.html',
 })
 export class AddonModWikiEditPage implements OnDestroy, OnInit {
+  private readonly filters = inject(CoreFilterProvider);
   private readonly params = inject(CoreNavParams<'AddonModWikiEditPage'>).data;
   module = this.params.module;
   courseId = this.params.courseId;
@@ -115,10 +117,10 @@ export class AddonModWikiEditPage implements OnDestroy, OnInit {
       const items = await this.offline.getItems(wikiId, siteId);
       // Each subwiki has a first page, and all of them have the same title.
       const isMeant = ({ pageid, title, groupid, userid }: AddonModWikiWork): boolean =>
-        !pageid && title === pageTitle && groupid === groupId && userid === userId;
+        !pageid && !!pageTitle && isSameTitle(title, pageTitle) && groupid === groupId && userid === userId;
       const item = items.find(({ localId: id, work }) => (localId ? id === localId : isMeant(work)));
 
-      return { title: pageTitle ?? '', content: '', ...item?.work, localId: item?.localId };
+      return { title: this.filters.plain(pageTitle), content: '', ...item?.work, localId: item?.localId };
     },
     onShown: ({ title, content, version, localId }) => {
       const { wikiId: wikiid, groupId: groupid, userId: userid } = this.params;
@@ -142,7 +144,7 @@ export class AddonModWikiEditPage implements OnDestroy, OnInit {
 
   get title(): string {
     return this.editing || this.params.pageTitle
-      ? toPlainText(this.page.value?.title ?? '')
+      ? this.filters.plain(this.page.value?.title)
       : this.translate.instant('addon.mod_wiki.newpage');
   }
 
@@ -231,6 +233,6 @@ export class AddonModWikiEditPage implements OnDestroy, OnInit {
     // Without any page it shows the first, which may have been written just now.
     return pageId && this.editing
       ? (params.pageId ?? pageId) === pageId
-      : params.pageTitle === title || this.params.subwikiId <= 0;
+      : isSameTitle(params.pageTitle ?? '', title) || (this.params.subwikiId ?? 1) <= 0;
   }
 }
