@@ -35,11 +35,10 @@ function readShapes(): AnswerShapes {
 
   const shapeOf = (given: ts.Type): number | undefined => {
     const type = checker.getNonNullableType(given);
-    const isAny = type.flags & (ts.TypeFlags.Any | ts.TypeFlags.Unknown);
     const isRecord = (type.isUnion() ? type.types : [type]).every(
       ({ flags }) => flags & (ts.TypeFlags.Object | ts.TypeFlags.Intersection),
     );
-    if (isAny || !isRecord) {
+    if (!isRecord) {
       return undefined;
     }
     if (!known.has(type)) {
@@ -55,8 +54,8 @@ function readShapes(): AnswerShapes {
     return known.get(type);
   };
   const fieldOf = (property: ts.Symbol) => {
-    const type = checker.getNonNullableType(checker.getTypeOfSymbol(property));
-    const isAny = type.flags & (ts.TypeFlags.Any | ts.TypeFlags.Unknown);
+    const given = checker.getTypeOfSymbol(property);
+    const type = checker.getNonNullableType(given);
     const parts = type.isUnion() ? type.types : [type];
     const has = (flag: ts.TypeFlags): boolean => parts.some(({ flags }) => flags & flag);
     const isFlag = has(ts.TypeFlags.BooleanLike) && has(ts.TypeFlags.NumberLike);
@@ -64,7 +63,8 @@ function readShapes(): AnswerShapes {
     return {
       kind: checker.isArrayType(type) ? 'list' : type.flags & ts.TypeFlags.String ? 'text' : isFlag ? 'flag' : '',
       // What may be anything may have a meaning for null.
-      optional: !!(property.flags & ts.SymbolFlags.Optional) && !isAny,
+      optional:
+        !!(property.flags & ts.SymbolFlags.Optional) && !(given.flags & (ts.TypeFlags.Any | ts.TypeFlags.Unknown)),
       shape: shapeOf(type),
     };
   };

@@ -38,6 +38,43 @@ test('a course opens, shows its sections and takes marks, also without a connect
   expect(site.calls).toContain('core_course_view_module');
 });
 
+test('what the site has opened to the user meanwhile is open on the way back, and from a link', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  const { id } = site.world.getModules('page').find(({ name }) => name === 'How cells store energy')!;
+  const { module } = site.world.getModule(id)!;
+  const { availabilityinfo } = module;
+  const follow = () =>
+    app.evaluate(
+      (url) => window.handleOpenURL!(`calvenor://open?url=${encodeURIComponent(url)}`),
+      `${site.url}/module?id=${id}`,
+    );
+  await openCourse('Cell biology');
+  const course = app.locator('page-core-course-section');
+  await course.getByRole('button', { name: /^Sections/ }).click();
+  await app.getByRole('menuitem', { name: 'Week 3: energy' }).click();
+  await expect(course.getByText('Restricted')).toBeVisible();
+  const lookElsewhere = async (): Promise<void> => {
+    await course.getByRole('button', { name: 'كيف تخزن الخلايا الطاقة' }).click();
+    await expect(app.getByText('في السكر والدهون')).toBeInViewport();
+  };
+
+  await lookElsewhere();
+  module.availabilityinfo = undefined;
+  await app.goBack();
+  await expect(course.getByText('Restricted')).toHaveCount(0);
+
+  await lookElsewhere();
+  module.availabilityinfo = availabilityinfo;
+  await app.goBack();
+  await expect(course.getByText('Restricted')).toBeVisible();
+  module.availabilityinfo = undefined;
+  await follow();
+  await expect(app.getByText('In sugar, in fat')).toBeInViewport();
+});
+
 test('the sections are chosen with the keyboard', async ({ app, openCourse }) => {
   await openCourse('Cell biology');
   const button = app.getByRole('button', { name: /^Sections/ });

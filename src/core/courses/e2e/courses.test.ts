@@ -63,6 +63,19 @@ test('a course opened from the search shows how far the user has come', async ({
   await expect(app.locator('page-core-course-section').getByRole('progressbar')).toBeVisible();
 });
 
+test('whoever a teacher has just enrolled finds the way in', async ({ app, site, signIn }) => {
+  await signIn();
+  await expect(app.getByRole('button', { name: 'Cell biology', exact: true })).toBeVisible();
+  site.world.enrol(site.world.getCourse(25)!, 'mina', 'student');
+  // The list of a moment ago still counts for the screen that has asked for it.
+  await app.waitForTimeout(4000);
+  await openFromSearch(app, 'ethics', 'Ethics of research');
+  await expect(app.getByRole('button', { name: 'Contents', exact: true })).toBeVisible();
+  await expect(app.getByText("You can't enrol yourself")).toHaveCount(0);
+  await app.getByRole('button', { name: 'Contents', exact: true }).click();
+  await expect(app.locator('page-core-course-section')).toBeVisible();
+});
+
 test('somebody whom the site lets in without an enrolment finds the way in', async ({ app, site, signIn }) => {
   site.world.getCourse(25)!.guestAccess = true;
   await signIn();

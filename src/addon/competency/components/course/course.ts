@@ -51,6 +51,7 @@ export class AddonCompetencyCourseComponent implements OnInit {
     fetch: ({ siteId, preSets }) => this.provider.getCourseCompetencies(this.courseId, this.userId, siteId, preSets),
     invalidate: (siteId) => this.provider.invalidateCourseCompetencies(this.courseId, this.userId, siteId),
     isEmpty: ({ statistics }) => !statistics.competencycount,
+    reloadOnReturn: true,
     errorMessage: 'addon.competency.errorload',
   });
   /** Whose competencies are shown, when it is somebody else. */

@@ -103,6 +103,7 @@ export class AddonCompetencyCompetenciesPage implements OnInit {
         ? this.provider.invalidateLearningPlan(planId, siteId)
         : this.provider.invalidateCourseCompetencies(courseId!, userId, siteId);
     },
+    reloadOnReturn: true,
     errorMessage: 'addon.competency.errorload',
   });
   /** The competency that was opened last. */

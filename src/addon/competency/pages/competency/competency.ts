@@ -60,6 +60,7 @@ export class AddonCompetencyCompetencyPage implements OnInit {
   readonly content = new CoreLoader<AddonCompetencyUserCompetencySummaryRecord>({
     fetch: ({ siteId, preSets }) => this.provider.getUserCompetency(this.params, siteId, preSets),
     invalidate: (siteId) => this.provider.invalidateUserCompetency(this.params, siteId),
+    reloadOnReturn: true,
     errorMessage: 'addon.competency.errorload',
   });
 

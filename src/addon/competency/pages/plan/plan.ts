@@ -59,6 +59,7 @@ export class AddonCompetencyPlanPage implements OnInit {
     fetch: ({ siteId, preSets }) => this.provider.getLearningPlan(this.planId, siteId, preSets),
     invalidate: (siteId) => this.provider.invalidateLearningPlan(this.planId, siteId),
     onShown: ({ plan }) => void this.loadUser(plan.userid),
+    reloadOnReturn: true,
     errorMessage: 'addon.competency.errorload',
   });
   /** Whose plan it is, when it is somebody else's. */

@@ -113,6 +113,8 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
       this.helper.addHandlerDataForModules(sections, this.course.id);
       this.displayEnableDownload = this.formats.displayEnableDownload(this.course);
     },
+    // What the user has done in one activity may have opened another.
+    reloadOnReturn: true,
     errorMessage: 'core.course.errorloadcontents',
   });
   private readonly optionsOfCourse = new CoreLoader<[CoreCourseOptionsTab[], CoreCourseOptionsMenuItem[]]>({
@@ -139,6 +141,7 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
         this.events.trigger(CoreCoursesProvider.EVENT_MY_COURSES_UPDATED, { course: this.course }, this.siteId);
       }
     },
+    reloadOnReturn: true,
     errorMessage: 'core.course.errorloadcontents',
   });
 

@@ -290,6 +290,10 @@ export class CoreCoursesCoursePreviewPage implements OnInit, OnDestroy {
       this.courses.getCourseEnrolmentMethods(id, siteId, preSets),
       this.courseProvider.canEnter(id, siteId, preSets),
     ]);
+    // The first list may have been a stored one. What the site says now has come meanwhile.
+    if (await this.isInUserCourses(siteId, { lastKnown: true })) {
+      return { isEnrolled: true, canAccessCourse: true };
+    }
     const methods = all.filter(({ enabled }) => enabled);
     const paypal = methods.find(({ type, enrolurl }) => type === 'paypal' && enrolurl);
     const guestInstanceId = methods.find(({ type }) => type === 'guest')?.id;

@@ -62,6 +62,7 @@ export class CoreSiteHomeIndexComponent implements OnInit {
     invalidate: (siteId) => this.siteHome.invalidate(siteId),
     isEmpty: ({ items, section }) => !items.length && !section,
     reloadOn: [CoreCourseProvider.COMPLETION_CHANGED],
+    reloadOnReturn: true,
     errorMessage: 'core.course.errorloadcontents',
   });
 
