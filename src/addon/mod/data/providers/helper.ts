@@ -240,7 +240,7 @@ export function nameInTemplate({ name }: AddonModDataFieldRecord): string {
 
 /** A field below its name. */
 function drawPlainly(field: AddonModDataFieldRecord): string {
-  return `<p><b>${escapeMarkup(toPlainText(field.name))}</b><br>${escapeMarkup(nameInTemplate(field))}</p>`;
+  return `<p class="addon-mod-data-plain"><b>${escapeMarkup(toPlainText(field.name))}</b><br>${escapeMarkup(nameInTemplate(field))}</p>`;
 }
 
 function isIn(groupId: number, { groupid }: { groupid: number }): boolean {
