@@ -234,7 +234,7 @@ test('the first submission can be written where the site has no record of it, or
   await open(app, 'Essay outline');
   await app.getByRole('button', { name: 'Refresh' }).last().click();
   await app.getByRole('button', { name: 'Add submission' }).click();
-  await expect(form(app).getByText("The app doesn't know what belongs into this submission.")).toBeVisible();
+  await expect(form(app).getByText("The app doesn't know what belongs in this submission.")).toBeVisible();
   await expect(form(app).getByRole('link', { name: 'Open in browser' })).toHaveAttribute('href', /module\?id=/);
   await expect(form(app).getByRole('button', { name: 'Save' })).toBeHidden();
 });
