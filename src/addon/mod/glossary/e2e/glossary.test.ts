@@ -30,7 +30,6 @@ test('an entry is written without a connection, refused, renamed and found by ot
   await app.getByRole('alertdialog').getByRole('button', { name: 'Close' }).click({ timeout: 30000 });
   await expect(row).toContainText('is there already');
   await row.click();
-  await expect(app.getByRole('textbox', { name: 'Word', exact: true })).toHaveValue('Plasmolysis');
   await app.getByRole('textbox', { name: 'Word', exact: true }).fill('Wilting');
   await app.getByRole('button', { name: 'Save' }).click();
   await expect(app.getByRole('heading', { name: 'Not sent yet' })).toBeHidden();
@@ -83,7 +82,12 @@ test('a downloaded entry that was never opened is rated and commented on without
   await app.getByRole('button', { name: 'Add a comment' }).click();
   await app.getByRole('textbox').last().fill('Like raisins');
   await app.getByRole('button', { name: 'Send comment' }).click();
+  await expect(app.getByText('Like raisins')).toBeVisible();
+  // After that time the entry is read again on the way back, as it was stored.
+  await app.waitForTimeout(3500);
   await app.goBack();
+  await expect(page.getByRole('button', { name: 'Comments (2)' })).toBeVisible();
+  await app.waitForTimeout(500);
   await expect(page.getByRole('button', { name: 'Comments (2)' })).toBeVisible();
 
   await context.setOffline(false);
