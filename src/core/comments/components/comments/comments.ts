@@ -121,7 +121,8 @@ export class CoreCommentsCommentsComponent implements OnChanges, OnDestroy {
   readonly disabled = !this.comments.areCommentsEnabledInSite();
 
   get commentsCount(): number | string {
-    return this.count ?? this.asked.value ?? '';
+    // Once the user has commented, the item may come again with a stored number that knows nothing of it.
+    return this.asked.value ?? this.count ?? '';
   }
 
   get commentsLoaded(): boolean {
@@ -147,7 +148,7 @@ export class CoreCommentsCommentsComponent implements OnChanges, OnDestroy {
   }
 
   ngOnChanges(changes: SimpleChanges): void {
-    if (!this.disabled && !this.isGiven && IDENTITY.some((name) => name in changes)) {
+    if (!this.disabled && this.isAsked && IDENTITY.some((name) => name in changes)) {
       void this.reportLoading(this.asked.restart());
     }
   }
@@ -159,7 +160,7 @@ export class CoreCommentsCommentsComponent implements OnChanges, OnDestroy {
 
   /** A count that came with a list comes with it again. */
   async doRefresh(): Promise<void> {
-    if (!this.isGiven) {
+    if (this.isAsked) {
       await this.ask();
     }
   }
@@ -180,6 +181,10 @@ export class CoreCommentsCommentsComponent implements OnChanges, OnDestroy {
         courseId,
       });
     }
+  }
+
+  private get isAsked(): boolean {
+    return !this.isGiven || this.asked.loaded;
   }
 
   private get isGiven(): boolean {
