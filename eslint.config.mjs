@@ -24,6 +24,23 @@ const OF_THE_DEVICE = [
 const DEVICE_CLOCK =
   'The device may be wrong about the time. Ask CoreTimeUtilsProvider, or measure with performance.now().';
 
+/** These files compare or count words, or deal with what the user has typed. */
+const NOT_FOR_READERS = [
+  'src/addon/calendar/pages/event/event.ts',
+  'src/addon/mod/assign/classes/words.ts',
+  'src/addon/mod/chat/pages/chat/chat.ts',
+  'src/addon/mod/data/providers/sync.ts',
+  'src/addon/mod/glossary/providers/glossary.ts',
+  'src/addon/mod/lesson/providers/sync.ts',
+  'src/components/offline-item/offline-item.ts',
+  'src/core/courses/providers/helper.ts',
+  'src/core/login/pages/email-signup/email-signup.ts',
+  'src/pipes/no-tags.ts',
+  'src/providers/filter/filter.ts',
+  'src/providers/utils/*.ts',
+];
+const PLAIN = 'For people to read, say a text of a site with CoreFilterProvider.plain or the pipe corePlain.';
+
 export default tseslint.config(
   { ignores: ['dist', '.cache', 'node_modules', '**/*.worker.ts'] },
   {
@@ -57,6 +74,19 @@ export default tseslint.config(
         { selector: "NewExpression[callee.name='Date'][arguments.length=0]", message: DEVICE_CLOCK },
         { selector: "CallExpression[callee.name='dayjs'][arguments.length=0]", message: DEVICE_CLOCK },
       ],
+    },
+  },
+  {
+    files: ['src/**/*.ts'],
+    ignores: [...NOT_FOR_READERS, 'src/**/*.test.ts', 'src/**/practice/**', 'src/**/practice.ts'],
+    rules: {
+      'no-restricted-imports': [
+        'error',
+        {
+          patterns: [{ group: ['**/utils/html'], importNames: ['stripTags', 'toPlainText'], message: PLAIN }],
+        },
+      ],
+      'no-restricted-properties': ['error', { property: 'cleanTags', message: PLAIN }],
     },
   },
   {

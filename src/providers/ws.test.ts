@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 
 import { createServices, useKeysAsTexts } from '../testing/services';
+import { forgetFileNames, nameFiles } from './utils/file-names';
 import { CoreWSProvider } from './ws';
 
 /** How long the site may be silent. */
@@ -98,4 +99,28 @@ it('gives up an answer without an end while it arrives', async () => {
     await pass(0);
   }
   expect(isOver).toBe(true);
+});
+
+it('gives texts with the addresses of their files, and takes back the names', async () => {
+  const file = (path: string) => ({ filename: path.split('/').pop(), fileurl: `https://school.example.org/${path}` });
+  const record = {
+    intro: '<img src="pluginfile:/a.png"> pluginfile:/b.png',
+    introattachments: [file('attached/a.png')],
+    introfiles: [file('intro/a.png')],
+    plugins: [
+      { texts: [{ text: '<a href="pluginfile:/an%20O%27s.pdf">' }], fileareas: [{ files: [file("text/an O's.pdf")] }] },
+    ],
+  };
+  const called = call();
+  await pass(0);
+  // Many servers escape each slash.
+  answer.enqueue(new TextEncoder().encode(JSON.stringify({ data: record }).replaceAll('/', '\\/')));
+  answer.close();
+  const read = (await called) as typeof record;
+  expect(read.intro).toContain('"https://school.example.org/intro/a.png#');
+  expect(read.intro).toContain(' pluginfile:/b.png');
+  expect(read.plugins[0].texts[0].text).toContain('"https://school.example.org/text/an%20O%27s.pdf#');
+
+  expect(JSON.parse(nameFiles(JSON.stringify(read)))).toEqual(record);
+  expect(forgetFileNames(read.intro)).toBe('<img src="https://school.example.org/intro/a.png"> pluginfile:/b.png');
 });

@@ -14,6 +14,7 @@ import { takeLine } from '@platform/line';
 import { CoreAppProvider } from './app';
 import { CoreSiteClocks } from './site-clocks';
 import { CoreTranslateProvider } from './translate';
+import { addressFiles, nameFiles } from './utils/file-names';
 import { CoreTextUtilsProvider } from './utils/text';
 
 export interface CoreWSAjaxPreSets {
@@ -164,13 +165,15 @@ export class CoreWSProvider {
   ): Promise<any> {
     this.checkOnline();
     // When the connection breaks before the answer, browsers send the call again. The site knows it by this id.
-    const body = JSON.stringify({
-      function: name,
-      params: params ?? {},
-      callid: callid ?? crypto.randomUUID(),
-      lasting: callid ? true : undefined,
-      original,
-    });
+    const body = nameFiles(
+      JSON.stringify({
+        function: name,
+        params: params ?? {},
+        callid: callid ?? crypto.randomUUID(),
+        lasting: callid ? true : undefined,
+        original,
+      }),
+    );
     const request = new AbortController();
     let silence = setTimeout(() => request.abort(), timeout + body.length / SLOWEST);
     const waitOn = (): void => {
@@ -236,13 +239,14 @@ export class CoreWSProvider {
       error?: { errorcode: string; message: string; debuginfo?: string; final?: boolean } & CoreErrorDetails;
     }>(text);
     this.clocks.adjustTo(siteUrl, answer?.time, askedAt);
+    const address = <T>(part: T): T => (text.includes('pluginfile:') ? addressFiles(part) : part);
 
     if (answer?.error) {
       const { errorcode, message, debuginfo, final, fields, theirs } = answer.error;
       throw new (final ? CoreRefusedError : CoreWSError)(errorcode, message, debuginfo, {
         fields: fields ?? undefined,
         // Null further in says that somebody has taken a value back.
-        theirs: theirs ?? undefined,
+        theirs: address(theirs) ?? undefined,
       });
     }
     if (!answer || typeof answer !== 'object' || !('data' in answer)) {
@@ -250,7 +254,7 @@ export class CoreWSProvider {
       throw status >= 500 ? new CoreNetworkError(this.translate.instant('core.servererror')) : this.invalidAnswer();
     }
 
-    return answer.data;
+    return address(answer.data);
   }
 }
 

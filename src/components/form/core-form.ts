@@ -6,6 +6,7 @@ import type { CoreSiteWSPreSets } from '@classes/site';
 import { isSame, mergeVersions, replaceAt, valueAt } from '@classes/versions';
 import { CoreAppProvider } from '@providers/app';
 import { CoreEventsProvider } from '@providers/events';
+import { CoreFilterProvider } from '@providers/filter/filter';
 import { CoreModalRef } from '@providers/nav/navigator';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavParams, CorePageVisibility } from '@providers/nav/page-view';
@@ -15,7 +16,6 @@ import { CoreOfflineStore } from '@providers/offline/store';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
-import { toPlainText } from '@providers/utils/html';
 
 import { type CoreFormContent, CoreFormRecord, type CoreFormStart, flatten } from './form-record';
 
@@ -102,6 +102,7 @@ export class CoreForm<Work extends object, Answer = any> {
 
   private readonly app = inject(CoreAppProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly filters = inject(CoreFilterProvider);
   private readonly modal = inject(CoreModalRef, { optional: true });
   private readonly nav = inject(CoreNavController, { optional: true });
   private readonly page = inject(CoreNavParams, { optional: true });
@@ -412,7 +413,7 @@ export class CoreForm<Work extends object, Answer = any> {
     const text =
       typeof theirs === 'boolean' ? this.translate.instant(theirs ? 'core.yes' : 'core.no') : String(theirs ?? '');
 
-    return this.options.describe?.(path, theirs) ?? toPlainText(text);
+    return this.filters.plain(this.options.describe?.(path, theirs) ?? text, false);
   }
 
   /** Gives up the changes that were never saved. */

@@ -1,3 +1,4 @@
+import { forgetFileNames } from '@providers/utils/file-names';
 import { parseMarkup, sanitize } from '@providers/utils/sanitizer';
 
 import type { CoreTextSource } from './source';
@@ -162,7 +163,7 @@ function withoutFixedSpaces(html: string): string {
 
 /** A text from the clipboard: its words and their meaning, and not the looks of the program that it comes from. */
 export function cleanPasted(html: string): string {
-  const container = parseMarkup(html);
+  const container = parseMarkup(forgetFileNames(html));
   makeLists(container);
   sanitize(container);
   // A document from the disk speaks of pictures that lie on the disk.

@@ -62,7 +62,7 @@ declare module '@classes/server' {
                 component="gallery"
                 area="answer"
                 [itemId]="answer.id"
-                [(count)]="answer.commentscount"
+                [count]="answer.commentscount"
               />
             </article>
           }

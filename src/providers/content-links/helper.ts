@@ -41,7 +41,8 @@ export class CoreContentLinksHelperProvider {
     mayOpen?.();
     if (first) {
       const nav = navCtrl ?? this.navigator.getRoot().getInnerStack();
-      if (await this.navigator.uncover(nav)) {
+      // Somebody may have changed to another account while the site said what the address leads to.
+      if ((await this.navigator.uncover(nav)) && siteId === this.sites.getCurrentSiteId()) {
         await first.action(siteId, nav);
       }
 

@@ -38,11 +38,6 @@ export class CoreFilterDelegate extends CoreDelegate<CoreFilterHandler> {
     super('CoreFilterDelegate');
   }
 
-  /** A handler whether or not the current site has switched it on. */
-  getHandler(name: string): CoreFilterHandler | undefined {
-    return this.getRegisteredHandler(name);
-  }
-
   /** The enabled handlers that have something to do in a text. */
   getHandlersFor(text: string, options: CoreFilterOptions): CoreFilterHandler[] {
     return Object.values(this.getEnabledHandlers()).filter(

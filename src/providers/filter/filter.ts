@@ -1,6 +1,9 @@
 import { Injectable, inject } from '@angular/core';
 
 import { CoreLoggerProvider } from '../logger';
+import { CoreTranslateProvider } from '../translate';
+import { toPlainText } from '../utils/html';
+import { chooseLanguage } from '../utils/languages';
 import { CoreTextUtilsProvider } from '../utils/text';
 import { CoreFilterDelegate, type CoreFilterOptions, isWanted } from './delegate';
 
@@ -10,6 +13,7 @@ export class CoreFilterProvider {
   private readonly delegate = inject(CoreFilterDelegate);
   private readonly logger = inject(CoreLoggerProvider).getInstance('CoreFilterProvider');
   private readonly textUtils = inject(CoreTextUtilsProvider);
+  private readonly translate = inject(CoreTranslateProvider);
 
   /** @param filters Names of the filters to apply. */
   async formatText(
@@ -42,14 +46,9 @@ export class CoreFilterProvider {
    * @param singleLine False keeps the lines, such as for a text that is copied.
    */
   plain(text: string | null | undefined, singleLine = true): string {
-    const markup = text ?? '';
-    if (!/[<&]/.test(markup)) {
-      return singleLine ? markup.replace(/\s+/g, ' ').trim() : markup;
-    }
-    const languages = this.delegate.getHandler('multilang');
-    const chosen = languages?.appliesTo(markup, {}) ? languages.filter?.(markup, {}) : markup;
+    const plain = toPlainText(chooseLanguage(text ?? '', this.translate.language));
 
-    return this.toPlainText(typeof chosen === 'string' ? chosen : markup, singleLine);
+    return singleLine ? plain.replace(/\s+/g, ' ').trim() : plain;
   }
 
   /** The same accounts with the plain names of their sites. */

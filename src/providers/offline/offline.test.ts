@@ -71,7 +71,10 @@ class BoardSync extends CoreSyncBaseProvider<Post> {
   }
 
   describe({ text }: Post) {
-    return { name: 'Post', text };
+    return {
+      name: '<span lang="en" class="multilang">Post</span> <span lang="de" class="multilang">Beitrag</span>',
+      text,
+    };
   }
 }
 
@@ -218,7 +221,10 @@ describe('offline work', () => {
     await services.get(CoreOfflineQueue).sendAll();
     expect(onSite()).toEqual(['First', 'Third']);
     const [refused] = await offline.getItems(1);
-    expect(refused).toMatchObject({ isRefused: true, problem: { message: 'Speak softly.', text: 'Second!' } });
+    expect(refused).toMatchObject({
+      isRefused: true,
+      problem: { message: 'Speak softly.', name: 'Post', text: 'Second!' },
+    });
     expect(services.get(CoreDomUtilsProvider).showConfirm).toHaveBeenCalledOnce();
     expect(services.get(CoreNavigatorProvider).openModal).toHaveBeenCalledWith('CoreMainMenuUnsentPage');
 

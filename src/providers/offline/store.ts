@@ -3,6 +3,7 @@ import { Injectable, inject } from '@angular/core';
 import { CoreError } from '@classes/errors';
 
 import { CoreEventsProvider } from '../events';
+import { CoreFilterProvider } from '../filter/filter';
 import { CoreLoggerProvider } from '../logger';
 import { CoreSitesProvider } from '../sites';
 import { CoreTranslateProvider } from '../translate';
@@ -34,6 +35,7 @@ export class CoreOfflineStore {
   private readonly events = inject(CoreEventsProvider);
   private readonly features = inject(CoreOfflineFeatures);
   private readonly files = inject(CoreOfflineFiles);
+  private readonly filters = inject(CoreFilterProvider);
   private readonly logger = inject(CoreLoggerProvider).getInstance('CoreOfflineStore');
   private readonly sites = inject(CoreSitesProvider);
   private readonly taken = inject(CoreOfflineTaken);
@@ -146,11 +148,12 @@ export class CoreOfflineStore {
     const feature = await this.getFeature(component);
     try {
       if (feature && unreadable === undefined) {
-        const description = (await feature.describe(written, siteId)) ?? {};
+        const given = (await feature.describe(written, siteId)) ?? {};
+        const description = { ...given, name: this.filters.plain(given.name) || given.name };
         const isEmpty = isEmptyMarkup(description.text) && !files.length && !draft?.files.length;
 
         // What somebody has written counts before it has a title, too.
-        return description.name?.trim() || isEmpty ? description : { ...description, name };
+        return description.name || isEmpty ? description : { ...description, name };
       }
     } catch (error) {
       this.logger.warn(`"${component}" can't describe its work`, error);

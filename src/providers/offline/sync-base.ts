@@ -22,8 +22,8 @@ export interface CoreSyncResult {
 /** Describes a piece of work to its user: its name, and the texts that can be copied when the site refuses it. */
 export interface CoreOfflineDescription {
   /**
-   * If there is neither a name nor a text or file, the user isn't told about a refusal. What only lacks a title gets a
-   * general name.
+   * A text of the site, which is shown in plain words. If there is neither a name nor a text or file, the user isn't told
+   * about a refusal. What only lacks a title gets a general name.
    */
   name?: string;
   /** What the user has written. With it, or with files, refused work stays until its writer has removed it. */

@@ -8,7 +8,7 @@ import { CoreSitesProvider } from '../sites';
 import { CoreDomUtilsProvider } from './dom';
 import { CoreLinkOpener } from './link-opener';
 import { CoreMimetypeUtilsProvider } from './mimetype';
-import { CoreUrlUtilsProvider } from './url';
+import { CoreUrlUtilsProvider, toWebAddress } from './url';
 import { CoreUtilsProvider } from './utils';
 
 describe('CoreUrlUtilsProvider', () => {
@@ -33,6 +33,15 @@ describe('CoreUrlUtilsProvider', () => {
     });
     expect([utils.extractUrlParams(''), utils.extractUrlParams(undefined)]).toEqual([{}, {}]);
   });
+
+  it.each([
+    [' www.a.example/x ', 'https://www.a.example/x'],
+    ['a.example:8080/x', 'https://a.example:8080/x'],
+    ['http://a.example', 'http://a.example'],
+    ['mailto:mina@a.example', 'mailto:mina@a.example'],
+    ['/course?id=3', '/course?id=3'],
+    ['', ''],
+  ])('leads from the typed address "%s" to "%s"', (typed, address) => expect(toWebAddress(typed)).toBe(address));
 
   it('knows files of sites from other addresses', () => {
     expect(

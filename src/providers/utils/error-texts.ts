@@ -5,6 +5,7 @@ import { FileSystemError } from '@platform/files/file-error';
 
 import { CoreTranslateProvider } from '../translate';
 import { toPlainText } from './html';
+import { chooseLanguage } from './languages';
 
 /** Errors of the platform whose own words help nobody. */
 const TEXT_KEYS = new Map([
@@ -24,7 +25,7 @@ export class CoreErrorTexts {
   private readonly translate = inject(CoreTranslateProvider);
 
   textOf(error: unknown): string | undefined {
-    return toPlainText(this.markupOf(error) ?? '') || undefined;
+    return toPlainText(chooseLanguage(this.markupOf(error) ?? '', this.translate.language)) || undefined;
   }
 
   /** With the links and the emphasis that a site has written. */

@@ -82,7 +82,9 @@ function fileName(url: string): string {
 /** Makes an address absolute. Texts of a site may leave out the site's address. */
 function absolute(address: string, base?: string): string | undefined {
   try {
-    return new URL(address.trim(), base && `${base}/`).href;
+    const complete = address.trim().replace(/^(?=www\.)/i, 'https://');
+
+    return new URL(complete, base && `${base}/`).href;
   } catch {
     return undefined;
   }

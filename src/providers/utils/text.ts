@@ -5,6 +5,7 @@ import { isDevice } from '@platform/environment';
 
 import { CoreNavigatorProvider } from '../nav/navigator';
 import { CoreTranslateProvider } from '../translate';
+import { replaceFileNames } from './file-names';
 import { REFERENCES, decodeEntities, escapeMarkup, isMarkup, stripTags, toPlainText } from './html';
 
 const CHARACTERS = Object.fromEntries(
@@ -91,22 +92,7 @@ export class CoreTextUtilsProvider {
    * the file "a.png" sent along with the text.
    */
   replacePluginfileUrls(text: string | null | undefined, files: CoreSiteFile[] | null | undefined): string {
-    const markup = String(text ?? '');
-    const addresses = new Map(
-      (files ?? []).flatMap(({ filepath, filename, fileurl }) => {
-        const path = `${(filepath ?? '').replace(/^\/|\/$/g, '')}/${filename ?? ''}`.replace(/^\//, '');
-
-        return fileurl && filename ? [[path, fileurl] as const] : [];
-      }),
-    );
-
-    return addresses.size
-      ? markup.replace(/pluginfile:\/*([^"'<>?#\n]+)/g, (placeholder, name: string) => {
-          const address = addresses.get(this.decodeHTMLEntities(safely(decodeURIComponent, name)));
-
-          return address ? this.escapeHTML(address) : placeholder;
-        })
-      : markup;
+    return replaceFileNames(String(text ?? ''), files ?? []);
   }
 
   buildMessage(warnings: string[] | null | undefined): string {

@@ -50,3 +50,11 @@ export class CoreUrlUtilsProvider {
     return /^https?:\/\/[^?#]+\/pluginfile\//i.test(url ?? '');
   }
 }
+
+/** Where a web address leads that somebody has typed: many leave out "https://", and write "example.org". */
+export function toWebAddress(typed: string): string {
+  const address = typed.trim();
+
+  // What follows the colon in "example.org:8080" is no address of a scheme.
+  return !address || /^([/?#]|[a-z][a-z0-9+.-]*:(?!\d+([/?#]|$)))/i.test(address) ? address : `https://${address}`;
+}

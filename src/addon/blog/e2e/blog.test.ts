@@ -2,6 +2,7 @@ import type { PracticeSite } from '@site/server';
 
 import { expectAccessible } from '../../../testing/accessibility';
 import { expect, test } from '../../../testing/e2e';
+import { addEntry } from '../practice';
 
 /** On the entry that has so many comments. */
 async function commentAsLea(site: PracticeSite, content: string): Promise<void> {
@@ -61,9 +62,12 @@ test('a comment that was written offline arrives once, and can be taken back', a
   await expect(page.getByText('Or List<Layer>?')).toHaveCount(0);
   await app.goBack();
   await expect(app.getByRole('button', { name: 'Comments (251)' })).toBeVisible();
+  await commentAsLea(site, 'One more thing');
+  await app.getByRole('button', { name: 'Comments (251)' }).click();
+  await expect(page.getByText('One more thing')).toBeVisible();
 });
 
-test('new comments are counted, and nobody needs a connection for the first one', async ({
+test('new comments are counted, and nobody needs a connection or their number for the first one', async ({
   app,
   signIn,
   openFromMenu,
@@ -77,8 +81,13 @@ test('new comments are counted, and nobody needs a connection for the first one'
   await app.getByRole('button', { name: 'Refresh' }).press('Enter');
   await expect(app.getByRole('button', { name: 'Comments (251)' })).toBeVisible();
 
+  // The connection breaks before the comments of an entry have ever been counted.
+  site.faults.set('core_comment_count_comments', { kind: 'drop' });
+  addEntry(site.world, 'ada', { subject: 'Just written' });
+  await app.getByRole('button', { name: 'Refresh' }).press('Enter');
+  await expect(app.getByText('Just written')).toBeVisible();
   await context.setOffline(true);
-  await app.getByRole('button', { name: 'Comments (0)' }).first().click();
+  await app.getByRole('button', { name: 'Comments', exact: true }).click();
   const page = app.locator('page-core-comments-viewer');
   await page.getByRole('button', { name: 'Add a comment' }).click();
   await app.getByPlaceholder('Comment').fill('From the train');

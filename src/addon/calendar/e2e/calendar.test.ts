@@ -15,6 +15,8 @@ function inDays(days: number): Date {
 
 /** How many events today has: some deadlines depend on the time of day. */
 async function countToday(app: Page): Promise<number> {
+  // The days stand there before their events.
+  await expect(app.getByRole('grid')).toHaveAttribute('aria-busy', 'false');
   const label = await app.getByRole('gridcell', { name: dayOf(new Date()) }).getAttribute('aria-label');
 
   return Number(/\d+$/.exec(label!)![0]);
@@ -23,6 +25,7 @@ async function countToday(app: Page): Promise<number> {
 test('days are reached with the arrow keys, also in the next month, and say what they hold', async ({
   app,
   signIn,
+  site,
 }) => {
   await signIn();
   await app.getByRole('tab', { name: 'Calendar' }).press('Enter');
@@ -30,6 +33,10 @@ test('days are reached with the arrow keys, also in the next month, and say what
   await expect(today).toHaveAttribute('aria-current', 'date');
   await expectAccessible(app, 'A month');
 
+  // Somebody puts the user into another group.
+  await expect(app.getByRole('grid')).toHaveAttribute('aria-busy', 'false');
+  const { groups } = site.world.courses.find(({ fullname }) => fullname === 'Orchestra')!;
+  groups.find(({ name }) => name === 'Winds')!.members.add(site.world.getUser('mina')!.id);
   await today.focus();
   await app.keyboard.press('ArrowRight');
   await expect(app.getByRole('gridcell', { name: dayOf(inDays(1)) })).toBeFocused();
@@ -44,6 +51,7 @@ test('days are reached with the arrow keys, also in the next month, and say what
   await app.keyboard.press('Enter');
 
   const page = app.locator('page-addon-calendar-day');
+  await expect(page.getByRole('button', { name: 'Breathing exercises' })).toBeVisible();
   const event = page.getByRole('button', { name: 'Tune the violins' });
   await expect(event).toBeVisible();
   await expectAccessible(app, 'A day');

@@ -2,11 +2,11 @@ import { Injectable, inject } from '@angular/core';
 
 import type { SQLiteDBStatement } from '@classes/sqlitedb';
 import { CoreConfigProvider } from '@providers/config';
+import { CoreFilterProvider } from '@providers/filter/filter';
 import { CoreLocalNotificationsProvider } from '@providers/local-notifications';
 import { CoreLoggerProvider } from '@providers/logger';
 import { CoreSitesProvider, type CoreSiteTableSchema } from '@providers/sites';
 import { CoreTimeUtilsProvider } from '@providers/utils/time';
-import { toPlainText } from '@providers/utils/html';
 
 import {
   type AddonCalendarPendingEvent,
@@ -73,6 +73,7 @@ interface PlannedReminder extends AddonCalendarReminderRecord {
 @Injectable({ providedIn: 'root' })
 export class AddonCalendarReminders {
   private readonly config = inject(CoreConfigProvider);
+  private readonly filters = inject(CoreFilterProvider);
   private readonly notifications = inject(CoreLocalNotificationsProvider);
   private readonly sites = inject(CoreSitesProvider);
   private readonly timeUtils = inject(CoreTimeUtilsProvider);
@@ -276,7 +277,7 @@ export class AddonCalendarReminders {
       await this.notifications.schedule(
         {
           id,
-          title: toPlainText(name),
+          title: this.filters.plain(name),
           text: this.timeUtils.formatDate(timestart * 1000),
           at: deviceTime,
           data: { eventId: eventid },

@@ -4,7 +4,6 @@ import type { CoreSiteEvent } from '@classes/events';
 import { CoreEventsProvider } from '@providers/events';
 import type { CoreOfflineSending } from '@providers/offline/queue';
 import { type CoreOfflineDescription, CoreSyncBaseProvider, type CoreSyncResult } from '@providers/offline/sync-base';
-import { toPlainText } from '@providers/utils/html';
 
 import { type AddonCalendarEventRecord, toRecord } from '../classes/events';
 import { toSubmitData } from '../classes/form';
@@ -110,8 +109,8 @@ export class AddonCalendarSyncProvider extends CoreSyncBaseProvider<AddonCalenda
 
   describe(work: AddonCalendarWork): CoreOfflineDescription {
     return work.kind === 'save'
-      ? { name: toPlainText(work.data.name), text: work.data.description.text || work.data.name || work.data.location }
-      : { name: toPlainText(work.original?.name ?? this.translate.instant('addon.calendar.calendarevent')) };
+      ? { name: work.data.name, text: work.data.description.text || work.data.name || work.data.location }
+      : { name: work.original?.name ?? this.translate.instant('addon.calendar.calendarevent') };
   }
 
   /** Whether an event has gone with what the site has just taken: that of another one may concern the whole series. */

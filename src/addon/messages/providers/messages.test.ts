@@ -11,8 +11,9 @@ import { CoreSitesProvider } from '@providers/sites';
 import { PracticeSite } from '@site/server';
 
 import { walkOffline } from '../../../testing/offline-walk';
-import { createServices, useKeysAsTexts } from '../../../testing/services';
+import { createServices, inServices, useKeysAsTexts } from '../../../testing/services';
 import { AddonMessagesModule } from '../messages.module';
+import { AddonMessagesReader } from '../pages/discussion/reader';
 import type { AddonMessagesConversationRecord, AddonMessagesPlace } from '../server';
 import { AddonMessagesProvider } from './messages';
 import { AddonMessagesOfflineProvider, textOf, toWork } from './offline';
@@ -99,6 +100,24 @@ test('a message that is refused keeps its text and holds up no other conversatio
   expect(await offline.getItems()).toMatchObject([{ isRefused: true, work: { smallmessage: 'Still there?' } }]);
   expect(changed).toEqual([idOf('omar')]);
   expect((await messages.getUser(idOf('omar'), siteId)).canmessage).toBe(false);
+});
+
+test('what was written before the device knew whose conversation it is stays with it until it is sent', async () => {
+  const { id } = (await messages.getConversation({ userid: idOf('omar') }, siteId))!;
+  const sites = services.get(CoreSitesProvider);
+  await (await sites.getSite(siteId)).deleteFromWsCache(() => true);
+  const findPlace = () =>
+    inServices(services, () => new AddonMessagesReader({ conversationId: id })).findPlace(siteId, {});
+  const place = { conversationid: id };
+  site.faults.set('*', { kind: 'drop' });
+  expect(await findPlace()).toEqual(place);
+  await send(place, 'Who are you?');
+
+  site.faults.clear();
+  expect(await findPlace()).toEqual(place);
+  await sendAll();
+  expect(await findPlace()).toEqual({ userid: idOf('omar') });
+  expect((await textsFor('omar', 'mina')).filter((text) => text === 'Who are you?')).toHaveLength(1);
 });
 
 test('lists hear of what the user does once, and of what others do at the next check', async () => {

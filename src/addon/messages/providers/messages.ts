@@ -7,7 +7,7 @@ import { CoreEventsProvider } from '@providers/events';
 import type { CoreListPart } from '@providers/loader/list-loader';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
-import { escapeMarkup, toPlainText } from '@providers/utils/html';
+import { escapeMarkup } from '@providers/utils/html';
 
 import type {
   AddonMessagesConversationMemberRecord,
@@ -436,7 +436,7 @@ export class AddonMessagesProvider {
       'userid' in place
         ? (await site.findPerson(place.userid))?.fullname
         : await this.getConversation(place, siteId, { lastKnown: true }).then(
-            (conversation) => toPlainText(conversation?.name ?? ''),
+            (conversation) => conversation?.name,
             () => '',
           );
 

@@ -3,7 +3,7 @@ import { Injectable, inject } from '@angular/core';
 import { CoreCanceledError, CoreError, CoreNetworkError } from '@classes/errors';
 import type { CoreSite } from '@classes/site';
 import { CoreAppProvider } from '@providers/app';
-import { CoreFilterHelperProvider } from '@providers/filter/helper';
+import { CoreFilterProvider } from '@providers/filter/filter';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
@@ -12,7 +12,6 @@ import type { CoreCourseModuleRecord } from '../server';
 
 interface ModuleDownloads {
   modules: CoreCourseModuleRecord[];
-  courseId: number;
   site: CoreSite;
   /** The user has deleted it since all of them began. */
   isDeleted(module: CoreCourseModuleRecord): boolean;
@@ -37,12 +36,12 @@ const REACH_PATIENCE = 10000;
 export class CoreCourseModuleDownloads {
   private readonly app = inject(CoreAppProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
-  private readonly filterHelper = inject(CoreFilterHelperProvider);
+  private readonly filters = inject(CoreFilterProvider);
   private readonly sites = inject(CoreSitesProvider);
   private readonly translate = inject(CoreTranslateProvider);
 
   /** One that fails doesn't keep the others from being downloaded. It ends when the connection or the session does. */
-  async run({ modules, courseId, site, isDeleted, isNeeded, download, onProgress }: ModuleDownloads): Promise<void> {
+  async run({ modules, site, isDeleted, isNeeded, download, onProgress }: ModuleDownloads): Promise<void> {
     const siteId = site.getId();
     const total = modules.length;
     const failed: FailedDownload[] = [];
@@ -81,9 +80,7 @@ export class CoreCourseModuleDownloads {
     failed.push(...modules.filter(isDeleted).map((module) => ({ module, error: new CoreCanceledError() })));
     const told = failed.filter(({ error }) => !(error instanceof CoreCanceledError));
     if (failed.length) {
-      throw told.length && total > 1
-        ? new CoreError(await this.describe(told, courseId, total, siteId))
-        : failed[0].error;
+      throw told.length && total > 1 ? new CoreError(this.describe(told, total)) : failed[0].error;
     }
   }
 
@@ -98,13 +95,11 @@ export class CoreCourseModuleDownloads {
   }
 
   /** Says which modules are missing, by what kept them. */
-  private async describe(failed: FailedDownload[], courseId: number, total: number, siteId: string): Promise<string> {
+  private describe(failed: FailedDownload[], total: number): string {
     const byReason = new Map<string, string[]>();
     for (const { module, error } of failed) {
       const reason = this.domUtils.getErrorMessage(error) ?? '';
-      const options = { clean: true, singleLine: true, courseId };
-      const name = await this.filterHelper.formatTextInContext(module.name, 'module', module.id, options, siteId);
-      byReason.set(reason, [...(byReason.get(reason) ?? []), `• ${name}`]);
+      byReason.set(reason, [...(byReason.get(reason) ?? []), `• ${this.filters.plain(module.name)}`]);
     }
 
     return [

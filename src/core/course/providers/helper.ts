@@ -8,6 +8,7 @@ import { CoreAppProvider } from '@providers/app';
 import { CoreCoursesProvider } from '@providers/courses';
 import { CoreFileHelperProvider } from '@providers/file-helper';
 import { CoreFilepoolProvider } from '@providers/filepool';
+import { CoreFilterProvider } from '@providers/filter/filter';
 import { CoreGroupsProvider } from '@providers/groups';
 import type { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
@@ -55,6 +56,7 @@ export class CoreCourseHelperProvider {
   private readonly groups = inject(CoreGroupsProvider);
   private readonly options = inject(CoreCourseOptionsDelegate);
   private readonly pluginFiles = inject(CorePluginFileDelegate);
+  private readonly filters = inject(CoreFilterProvider);
   private readonly prefetchDelegate = inject(CoreCourseModulePrefetchDelegate);
   private readonly sites = inject(CoreSitesProvider);
   private readonly translate = inject(CoreTranslateProvider);
@@ -348,7 +350,7 @@ export class CoreCourseHelperProvider {
           await this.course.setCoursePreviousStatus(courseId, siteId);
           this.domUtils.showAlert(
             this.translate.instant('core.course.downloadofcourse', {
-              $a: course?.displayname || course?.fullname || courseId,
+              $a: this.filters.plain(course?.displayname || course?.fullname) || courseId,
             }),
             this.domUtils.getErrorMessage(error) || this.translate.instant('core.errordownloading'),
           );

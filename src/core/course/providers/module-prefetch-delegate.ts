@@ -415,7 +415,6 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
 
     await this.downloads.run({
       modules: modules.filter((module) => this.getHandlerFor(module, courseId, site)),
-      courseId,
       site,
       isDeleted,
       isNeeded: async (module) =>

@@ -1,6 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 
 import { CoreFeaturesProvider } from '@providers/features';
+import { CoreFilterProvider } from '@providers/filter/filter';
 
 import type { CoreCourseModuleRecord } from '../server';
 
@@ -27,6 +28,7 @@ declare module '@providers/features' {
  */
 @Injectable({ providedIn: 'root' })
 export class CoreCourseUnderWay {
+  private readonly filters = inject(CoreFilterProvider);
   private readonly features = inject(CoreFeaturesProvider);
 
   /** @param modules Only these. */
@@ -38,6 +40,6 @@ export class CoreCourseUnderWay {
     return begun
       .flat()
       .filter(({ cmid }) => !modules || modules.some(({ id }) => id === cmid))
-      .map(({ name }) => name);
+      .map(({ name }) => this.filters.plain(name));
   }
 }

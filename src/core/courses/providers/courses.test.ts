@@ -8,6 +8,7 @@ import { CoreCourseHelperProvider } from '@core/course/providers/helper';
 import { CoreCoursesProvider } from '@providers/courses';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreSitesProvider } from '@providers/sites';
+import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { PracticeSite } from '@site/server';
 
@@ -239,5 +240,8 @@ describe('the lists', () => {
 
     expect(helper.sortCourses(list, 'fullname').map(({ id }) => id)).toEqual([3, 2, 1, 4]);
     expect(helper.sortCourses(list, 'lastaccess').map(({ id }) => id)).toEqual([3, 2, 1, 4]);
+    const names = '<span lang="de" class="multilang">Zellen</span><span lang="en" class="multilang">Cells</span>';
+    services.get(CoreTranslateProvider).use({}, {}, 'en');
+    expect(helper.sortCourses([...list, { id: 5, fullname: names }], 'fullname')[0].id).toBe(5);
   });
 });

@@ -6,10 +6,11 @@ import { CoreConstants } from '@core/constants';
 import { CoreCourseProvider } from '@core/course/providers/course';
 import { CoreCourseHelperProvider } from '@core/course/providers/helper';
 import { CoreCoursesProvider } from '@providers/courses';
-import { CoreFilterHelperProvider } from '@providers/filter/helper';
+import { CoreFilterProvider } from '@providers/filter/filter';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
+import { toPlainText } from '@providers/utils/html';
 import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
 import type { CoreCourseRecord } from '../server';
@@ -39,7 +40,7 @@ export class CoreCoursesHelperProvider {
   private readonly courseHelper = inject(CoreCourseHelperProvider);
   private readonly courses = inject(CoreCoursesProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
-  private readonly filters = inject(CoreFilterHelperProvider);
+  private readonly filters = inject(CoreFilterProvider);
   private readonly sites = inject(CoreSitesProvider);
   private readonly translate = inject(CoreTranslateProvider);
 
@@ -183,7 +184,7 @@ export class CoreCoursesHelperProvider {
 
   /** A new list: by name, or the latest visited first. */
   sortCourses(courses: CoreCourseRecord[], sort: CoreCoursesSort): CoreCourseRecord[] {
-    const names = new Map(courses.map((course) => [course, withoutMarkup(course.displayname || course.fullname)]));
+    const names = new Map(courses.map((course) => [course, this.filters.plain(course.displayname || course.fullname)]));
     const { compare } = new Intl.Collator(this.translate.language, { numeric: true, sensitivity: 'base' });
     const byName = (a: CoreCourseRecord, b: CoreCourseRecord): number => compare(names.get(a)!, names.get(b)!);
 
@@ -210,13 +211,6 @@ export class CoreCoursesHelperProvider {
     return HUES[id % HUES.length];
   }
 
-  /** The name under which lists show a course, for places that can't show markup. */
-  getPlainName({ id, displayname, fullname }: CoreCourseRecord, siteId?: string): Promise<string> {
-    const options = { clean: true, singleLine: true };
-
-    return this.filters.formatTextInContext(displayname || fullname, 'course', id, options, siteId);
-  }
-
   private incompleteDownload(missing: number, reason?: string): CoreError {
     const text = this.translate.instant('core.courses.errordownloadcourses', { $a: missing });
 
@@ -226,10 +220,7 @@ export class CoreCoursesHelperProvider {
 
 const HUES = [262, 24, 172, 214, 330, 140, 196];
 
-function withoutMarkup(text = ''): string {
-  return text.replace(/<[^>]*>/g, ' ').trim();
-}
-
+/** In all its languages. */
 function comparable(text: string): string {
-  return withoutMarkup(text).normalize('NFD').replace(/\p{M}/gu, '').toLowerCase();
+  return toPlainText(text).normalize('NFD').replace(/\p{M}/gu, '').toLowerCase();
 }

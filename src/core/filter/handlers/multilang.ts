@@ -2,21 +2,9 @@ import { Injectable, inject } from '@angular/core';
 
 import type { CoreFilterHandler } from '@providers/filter/delegate';
 import { CoreTranslateProvider } from '@providers/translate';
-import { type MarkupPart, splitMarkup } from '@providers/utils/html';
+import { chooseLanguage } from '@providers/utils/languages';
 
-const CLASS = /\bclass\s*=\s*(?:"[^"]*\bmultilang\b|'[^']*\bmultilang\b|multilang\b)/i;
-const LANGUAGE = /\blang\s*=\s*["']?([\w-]+)/i;
-
-/** One of several versions of the same words. */
-interface Version {
-  language: string;
-  parts: MarkupPart[];
-}
-
-/**
- * Texts may hold the same words in several languages, each in a `<span lang="…" class="multilang">`. Only one of those
- * that follow one another is shown: the one in the current language or, without it, the first.
- */
+/** Of the same words in several languages, only one is shown. */
 @Injectable({ providedIn: 'root' })
 export class CoreFilterMultilangHandler implements CoreFilterHandler {
   readonly name = 'multilang';
@@ -29,67 +17,6 @@ export class CoreFilterMultilangHandler implements CoreFilterHandler {
   }
 
   filter(text: string): string {
-    const parts = splitMarkup(text);
-    const result: string[] = [];
-    let versions: Version[] = [];
-    let space = '';
-
-    const show = (): void => {
-      if (versions.length) {
-        result.push(...this.choose(versions).parts.map(({ source }) => source), space);
-        versions = [];
-        space = '';
-      }
-    };
-
-    for (let index = 0; index < parts.length; index++) {
-      const { source, tag, isEnd } = parts[index];
-      const language = tag === 'span' && !isEnd && CLASS.test(source) ? LANGUAGE.exec(source)?.[1] : undefined;
-      const end = language ? endOfSpan(parts, index) : 0;
-
-      if (language && end) {
-        versions.push({ language: language.toLowerCase(), parts: parts.slice(index + 1, end) });
-        space = '';
-        index = end;
-      } else if (language) {
-        // Nothing closes it: better all languages than half of the words.
-        show();
-        result.push(...parts.slice(index).map((part) => part.source));
-        break;
-      } else if (versions.length && !tag && !source.trim()) {
-        space = source;
-      } else {
-        show();
-        result.push(source);
-      }
-    }
-    show();
-
-    return result.join('');
+    return chooseLanguage(text, this.translate.language);
   }
-
-  private choose(versions: Version[]): Version {
-    const current = this.translate.language.toLowerCase();
-    const [family] = current.split('-');
-
-    return (
-      versions.find(({ language }) => language === current) ??
-      versions.find(({ language }) => language.split(/[-_]/)[0] === family) ??
-      versions[0]
-    );
-  }
-}
-
-function endOfSpan(parts: MarkupPart[], start: number): number {
-  let depth = 0;
-  for (let index = start; index < parts.length; index++) {
-    if (parts[index].tag === 'span') {
-      depth += parts[index].isEnd ? -1 : 1;
-      if (!depth) {
-        return index;
-      }
-    }
-  }
-
-  return 0;
 }

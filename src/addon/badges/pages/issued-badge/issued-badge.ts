@@ -15,6 +15,7 @@ import { CoreLoader } from '@providers/loader/loader';
 import { CoreNavParams } from '@providers/nav/page-view';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTimeUtilsProvider } from '@providers/utils/time';
+import { toWebAddress } from '@providers/utils/url';
 
 import { AddonBadgesPictureComponent } from '../../components/picture/picture';
 import { isExpired } from '../../expired';
@@ -182,5 +183,5 @@ function mail(label: string, value?: string): Fact {
 }
 
 function address(label: string, value?: string): Fact {
-  return { label, value, href: value };
+  return { label, value, href: toWebAddress(value ?? '') };
 }

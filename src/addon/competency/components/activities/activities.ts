@@ -15,7 +15,7 @@ import type { AddonCompetencyModuleRecord } from '../../server';
         capture="true"
         class="core-course-module-handler"
         [href]="module.url"
-        [title]="module.name | coreNoTags"
+        [title]="module.name | corePlain"
       >
         @if (module.iconurl) {
           <img core-external-content alt="" [src]="module.iconurl" />

@@ -16,6 +16,7 @@ import type { CoreTalkMessageComponent } from '@core/user/components/talk/talk-m
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreEventsProvider } from '@providers/events';
+import { CoreFilterProvider } from '@providers/filter/filter';
 import { CoreLoader } from '@providers/loader/loader';
 import { CoreAnnouncer } from '@providers/nav/announcer';
 import { CoreNavController } from '@providers/nav/nav-controller';
@@ -24,7 +25,6 @@ import { CoreNavParams } from '@providers/nav/page-view';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
-import { toPlainText } from '@providers/utils/html';
 
 import { AddonMessagesMessageList, type AddonMessagesShownMessage } from '../../classes/message-list';
 import { AddonMessagesGroupPictureComponent } from '../../components/group-picture/group-picture';
@@ -95,6 +95,7 @@ export class AddonMessagesDiscussionPage implements AfterViewChecked, OnDestroy,
   /** The message to go to, once its row has been drawn. */
   private wanted?: AddonMessagesShownMessage;
 
+  private readonly filters = inject(CoreFilterProvider);
   private readonly params = inject(CoreNavParams<'AddonMessagesDiscussionPage'>).data;
   readonly showKeyboard = !!this.params.showKeyboard;
 
@@ -310,7 +311,7 @@ export class AddonMessagesDiscussionPage implements AfterViewChecked, OnDestroy,
 
   async copyMessage({ text }: AddonMessagesShownMessage): Promise<void> {
     try {
-      await this.clipboard.copy(toPlainText(text));
+      await this.clipboard.copy(this.filters.plain(text, false));
       this.domUtils.showToast('addon.messages.copied', true);
     } catch (error) {
       this.domUtils.showErrorModalDefault(error, 'core.offline.errorcopy', true);
@@ -448,7 +449,7 @@ export class AddonMessagesDiscussionPage implements AfterViewChecked, OnDestroy,
     messages
       .filter(({ useridfrom }) => useridfrom !== this.currentUserId)
       .forEach(({ useridfrom, text }) =>
-        this.announcer.say(`${this.members[useridfrom]?.fullname ?? ''}: ${toPlainText(text)}`),
+        this.announcer.say(`${this.members[useridfrom]?.fullname ?? ''}: ${this.filters.plain(text)}`),
       );
   }
 

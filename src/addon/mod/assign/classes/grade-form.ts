@@ -52,6 +52,11 @@ export interface AddonModAssignGradeEntries {
   addAttempt: boolean;
 }
 
+/** Otherwise there are only comments. */
+export function takesGrade({ maxgrade, scale }: Partial<AddonModAssignGradingRecord> = {}): boolean {
+  return maxgrade !== 0 || !!scale?.length;
+}
+
 /** @param noGrade Ready text of the first option. */
 export function describeGrading(
   { grading, outcomes = [] }: AddonModAssignSubmissionStatusRecord,

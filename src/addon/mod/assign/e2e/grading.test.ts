@@ -2,8 +2,8 @@ import type { Page } from '@playwright/test';
 
 import { expectKept, tapCourse } from '../../../../testing/application';
 import { expect, test } from '../../../../testing/e2e';
-import { submissionsAt } from '../practice/assignments';
-import { gradesAt } from '../practice/grades';
+import { type PracticeAssignmentPlace, submissionsAt } from '../practice/assignments';
+import { addGrade, gradesAt } from '../practice/grades';
 
 const COURSE = 'Writing workshop';
 
@@ -324,6 +324,7 @@ test('what was changed after it was graded waits for a grade, and where there ar
   await openList(app, 'Reading diary');
   await row(app, 'Mina').click();
   await expect(review(app).getByText(/Grade out of|Current grade/)).toHaveCount(0);
+  await expect(review(app).locator('.core-due')).toHaveCount(0);
   await review(app).getByRole('button', { name: 'Edit Feedback comments' }).click();
   await app.getByRole('textbox', { name: 'Feedback comments' }).fill('I like the cog.');
   await app.getByRole('button', { name: 'Done' }).click();
@@ -331,4 +332,24 @@ test('what was changed after it was graded waits for a grade, and where there ar
   await expect
     .poll(() => gradesAt(site.world).at(-1))
     .toMatchObject({ comment: expect.stringContaining('the cog'), grade: null });
+});
+
+test('who grades on the site’s page finds that on coming back, also in the list', async ({ app, site, openCourse }) => {
+  await openCourse(COURSE, 'ada');
+  await openList(app, 'Speech before the council');
+  await row(app, 'عمر').click();
+  await expect(
+    review(app).getByText('can’t be graded here').or(review(app).getByText("can't be graded here")),
+  ).toBeVisible();
+  const omar = site.world.getUser('omar')!.id;
+  const speech = site.world.getModules('assign').find(({ name }) => name === 'Speech before the council')!;
+  const place = site.world.getModule(speech.id) as PracticeAssignmentPlace;
+  addGrade(omar, place, site.world, { grade: 64, rubric: { criteria: [] }, timemodified: site.world.time });
+  // Whoever comes back after a moment only sees what was just read.
+  await expect(async () => {
+    await app.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
+    await expect(review(app).getByText('64 / 100')).toBeVisible({ timeout: 1000 });
+  }).toPass();
+  await app.goBack();
+  await expect(row(app, 'عمر').getByText('Graded')).toBeVisible();
 });

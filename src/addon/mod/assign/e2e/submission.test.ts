@@ -75,7 +75,7 @@ test('what is written on a train survives a reload, can be changed, and goes out
 
   await expect
     .poll(() => submissionsAt(site.world).find(({ files }) => files.length)?.text)
-    .toMatch(/(?=.*one sail)(?=.*no oars)(?=.*<img[^>]+cog\.svg)/s);
+    .toMatch(/(?=.*one sail)(?=.*no oars)(?=.*<img[^>]+"pluginfile:\/cog\.svg")/s);
   await expect(app.getByText('Not sent yet')).toHaveCount(0);
 });
 
@@ -234,7 +234,7 @@ test('the first submission can be written where the site has no record of it, or
   await open(app, 'Essay outline');
   await app.getByRole('button', { name: 'Refresh' }).last().click();
   await app.getByRole('button', { name: 'Add submission' }).click();
-  await expect(form(app).getByText("The app doesn't know what belongs into this submission.")).toBeVisible();
+  await expect(form(app).getByText("The app doesn't know what belongs in this submission.")).toBeVisible();
   await expect(form(app).getByRole('link', { name: 'Open in browser' })).toHaveAttribute('href', /module\?id=/);
   await expect(form(app).getByRole('button', { name: 'Save' })).toBeHidden();
 });

@@ -64,6 +64,7 @@ export interface PracticeAssignmentPlace extends Omit<PracticePlace, 'module'> {
 }
 
 export const HERE = '@@site@@/pluginfile/';
+
 const NAMES: Record<string, string> = {
   onlinetext: 'Online text',
   file: 'Files',
@@ -200,6 +201,12 @@ export function pluginsOf(
         texts: [{ name: type === 'onlinetext' ? type : `${type}_text`, text: source, source }],
       }),
       ...(type === 'file' && { fileareas: [{ area: 'submission_files', files: submission?.files ?? [] }] }),
+      // Some texts call it by its name.
+      ...(source.includes('pluginfile:/cog.svg') && {
+        fileareas: [
+          { area: 'onlinetext', files: [{ filename: 'cog.svg', fileurl: site.fileUrl('mod_assign/diary/cog.svg') }] },
+        ],
+      }),
     };
   });
 }

@@ -80,7 +80,7 @@ export function addWorkshop(world: PracticeWorld, _site: PracticeSite): void {
   openSubmission(mina, diary, world, {
     status: 'submitted',
     timemodified: world.inDays(-1),
-    text: `<p>The cog carried more than any ship before it:</p><p><img src="${HERE}mod_assign/diary/cog.svg" alt="A cog under sail"></p>`,
+    text: `<p>The cog carried more than any ship before it:</p><p><img src="pluginfile:/cog.svg" alt="A cog under sail"></p>`,
   });
 
   const second = addAssignment(world, id, 1, 'Portrait of a town', {

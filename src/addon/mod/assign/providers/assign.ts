@@ -212,7 +212,7 @@ export class AddonModAssignProvider {
     courseId: number,
     isWanted: (assign: AddonModAssignAssignRecord) => boolean,
     siteId?: string,
-    preSets?: CoreSiteWSPreSets,
+    preSets: CoreSiteWSPreSets = {},
   ): Promise<AddonModAssignAssignRecord> {
     const site = await this.site(siteId);
     const courses = { courseids: [courseId] };

@@ -15,7 +15,7 @@ import { createServices, useKeysAsTexts } from '../../../../testing/services';
 import { AddonModAssignModule } from '../assign.module';
 import { timeBetween } from '../classes/time-left';
 import { countWords } from '../classes/words';
-import { submissionsAt } from '../practice/assignments';
+import { addAssignment, submissionsAt } from '../practice/assignments';
 import type { AddonModAssignAssignRecord } from '../server';
 import { AddonModAssignProvider } from './assign';
 import { AddonModAssignHelperProvider } from './helper';
@@ -222,6 +222,17 @@ test('too many words are refused before anything is kept', async () => {
   expect(await helper.prepareSubmissionData(assign, submission!, words(500), true)).toHaveProperty('onlinetext');
   // A part that has not been loaded says nothing, and above all not that it is empty.
   expect(await helper.prepareSubmissionData(assign, submission!, {}, true)).toEqual({});
+});
+
+test('an assignment opens that was added since the list of its course was stored', async () => {
+  const { cmid, course } = find('Reading diary');
+  const screen = { onNewer: () => undefined };
+  await provider.getAssignment(course, cmid, siteId, screen);
+  const { module } = addAssignment(site.world, course, 1, 'In the last minute', {});
+  expect(await provider.getAssignment(course, module.id, siteId, screen)).toMatchObject({ name: 'In the last minute' });
+  const before = site.calls.length;
+  await expect(provider.getAssignment(course, -1, siteId, { getFromCache: false })).rejects.toThrow();
+  expect(site.calls.length - before).toBe(1);
 });
 
 test('people without a submission of their own can take an assignment along', async () => {

@@ -4,6 +4,7 @@ import type { CoreOfflineSending } from '@providers/offline/queue';
 import { type CoreOfflineDescription, CoreSyncBaseProvider } from '@providers/offline/sync-base';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
 
+import { takesGrade } from '../classes/grade-form';
 import { writeGrade } from '../classes/grade-numbers';
 import type { AddonModAssignPluginData, AddonModAssignSubmissionStatusRecord } from '../server';
 import { COMMENTS_FIELD } from '../feedback/comments/fields';
@@ -134,9 +135,7 @@ export class AddonModAssignSyncProvider extends CoreSyncBaseProvider<AddonModAss
     });
     const gradingstatus = status.lastattempt?.gradingstatus ?? '';
     const isGraded = typeof status.grading?.grade === 'number' || !!status.feedback?.advancedgrade;
-    const { maxgrade, scale } = status.grading ?? {};
-    const takesGrade = maxgrade !== 0 || !!scale?.length;
-    const needsgrading = takesGrade && status.submission?.status === 'submitted' && !isGraded;
+    const needsgrading = takesGrade(status.grading) && status.submission?.status === 'submitted' && !isGraded;
     if (values.applytoall || values.addattempt) {
       await site.invalidate('mod_assign_get_submissions', { assignid });
     }

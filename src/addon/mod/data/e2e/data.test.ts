@@ -1,6 +1,7 @@
 import type { Locator, Page } from '@playwright/test';
 
 import { expectAccessible } from '../../../../testing/accessibility';
+import { tapCourse } from '../../../../testing/application';
 import { expect, test } from '../../../../testing/e2e';
 
 const PIXEL = Buffer.from(
@@ -52,7 +53,7 @@ test('entries written while the site is silent arrive once, with each file in it
   await expect(entry, 'no other entry takes its place').toHaveCount(0);
   await expect(card(app, 'Elm')).toHaveCount(0);
   await app.reload();
-  await app.getByRole('button', { name: 'Trees around us' }).first().click();
+  await tapCourse(app, 'Trees around us');
   await app.getByText('Herbarium', { exact: true }).click();
   await expect(card(app, 'Linden')).toContainText('Not sent yet');
 

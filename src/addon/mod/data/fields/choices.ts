@@ -1,4 +1,4 @@
-import { Component } from '@angular/core';
+import { Component, inject } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 import { IonSelect } from '@ionic/angular/ion-select';
 import { IonSelectOption } from '@ionic/angular/ion-select-option';
@@ -6,7 +6,7 @@ import { IonSelectOption } from '@ionic/angular/ion-select-option';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
-import { toPlainText } from '@providers/utils/html';
+import { CoreFilterProvider } from '@providers/filter/filter';
 
 import { AddonModDataFieldBaseComponent } from './field-base';
 import { linesOf } from './handlers';
@@ -50,6 +50,7 @@ export class AddonModDataFieldRadiobuttonComponent extends AddonModDataFieldMenu
   styleUrl: 'choices.scss',
 })
 export class AddonModDataFieldCheckboxComponent extends AddonModDataFieldBaseComponent {
+  private readonly filters = inject(CoreFilterProvider);
   private known = '';
   private list: { key: string; value: string }[] = [];
 
@@ -59,7 +60,7 @@ export class AddonModDataFieldCheckboxComponent extends AddonModDataFieldBaseCom
     const all = [...new Set([...linesOf(this.field.options), ...chosen])];
     if (all.join('\n') !== this.known) {
       this.known = all.join('\n');
-      this.list = all.map((value) => ({ key: toPlainText(value), value }));
+      this.list = all.map((value) => ({ key: this.filters.plain(value), value }));
     }
 
     return this.list;

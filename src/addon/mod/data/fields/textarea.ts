@@ -1,12 +1,10 @@
-import { Component, inject } from '@angular/core';
+import { Component } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreDirectivesModule } from '.@directives/directives.module';
-import { CoreTextUtilsProvider } from '@providers/utils/text';
 
 import { AddonModDataProvider } from '../providers/data';
-import type { AddonModDataContentRecord } from '../server';
 import { AddonModDataFieldBaseComponent } from './field-base';
 
 /** A text with markup. It is looked for with plain words. */
@@ -17,7 +15,7 @@ import { AddonModDataFieldBaseComponent } from './field-base';
       @if (value) {
         <core-format-text
           contextLevel="module"
-          [text]="format(value)"
+          [text]="value.content"
           [component]="component"
           [componentId]="database.coursemodule"
           [contextInstanceId]="database.coursemodule"
@@ -46,9 +44,4 @@ import { AddonModDataFieldBaseComponent } from './field-base';
 })
 export class AddonModDataFieldTextareaComponent extends AddonModDataFieldBaseComponent {
   readonly component = AddonModDataProvider.COMPONENT;
-  private readonly textUtils = inject(CoreTextUtilsProvider);
-
-  format({ content, files }: AddonModDataContentRecord): string {
-    return this.textUtils.replacePluginfileUrls(content, files);
-  }
 }

@@ -3,6 +3,7 @@ import { FormsModule } from '@angular/forms';
 
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreDirectivesModule } from '.@directives/directives.module';
+import { toWebAddress } from '@providers/utils/url';
 
 import { AddonModDataFieldBaseComponent } from './field-base';
 
@@ -33,7 +34,7 @@ export class AddonModDataFieldTextComponent extends AddonModDataFieldBaseCompone
   imports: [CoreComponentsModule, CoreDirectivesModule, FormsModule],
   template: `@if (isShowOrListMode()) {
       @if (value?.content) {
-        <a core-link capture="true" dir="ltr" [href]="value!.content">{{ value!.content }}</a>
+        <a core-link capture="true" dir="ltr" [href]="toWebAddress(value!.content)">{{ value!.content }}</a>
       }
     } @else {
       <span [core-mark-required]="isRequired"></span>
@@ -54,4 +55,6 @@ export class AddonModDataFieldTextComponent extends AddonModDataFieldBaseCompone
     }
   `,
 })
-export class AddonModDataFieldUrlComponent extends AddonModDataFieldBaseComponent {}
+export class AddonModDataFieldUrlComponent extends AddonModDataFieldBaseComponent {
+  protected readonly toWebAddress = toWebAddress;
+}

@@ -187,6 +187,28 @@ test('somebody who may see no group has the activity without its analysis, also 
   await expect(app.getByRole('button', { name: 'Preview' })).toBeVisible();
 });
 
+test('whoever is moved to another group gets its analysis, also when the old one was chosen', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  const name = 'Looking back at the lab week';
+  moduleOf(site, name).groupmode = 1;
+  const { id } = site.world.getUser('jonas')!;
+  const [tuesday, thursday] = site.world.courses.find(({ fullname }) => fullname === 'After the lab week')!.groups;
+  tuesday.members.add(id);
+  thursday.members.add(id);
+  await openCourse('After the lab week', 'jonas');
+  await app.getByRole('button', { name, exact: true }).click();
+  const group = app.getByRole('button', { name: /^Separate groups/ }).first();
+  await app.locator('ion-select:visible').click();
+  await app.locator('ion-action-sheet').getByText(thursday.name).click();
+  await expect(group).toHaveAccessibleName(new RegExp(thursday.name));
+  thursday.members.delete(id);
+  await app.getByRole('button', { name: 'Refresh' }).click();
+  await expect(group).toHaveAccessibleName(new RegExp(tuesday.name));
+});
+
 test('a page without questions gives way to the nearest one that has some', async ({ app, site, openCourse }) => {
   const name = 'Shall we meet again?';
   const { data } = moduleOf(site, name);

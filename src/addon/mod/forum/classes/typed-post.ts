@@ -2,11 +2,12 @@ import { inject } from '@angular/core';
 
 import type { CoreAttachment } from '@classes/attachment';
 import type { CoreForm } from '@components/form/core-form';
-import { toPlainText } from '@providers/utils/html';
+import { CoreFilterProvider } from '@providers/filter/filter';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
 
 /** A form's post as it is typed: its subject is markup for the site, and none for its writer. */
 export class AddonModForumTypedPost {
+  private readonly filters = inject(CoreFilterProvider);
   private readonly textUtils = inject(CoreTextUtilsProvider);
   private markup?: string;
   private typed = '';
@@ -17,7 +18,7 @@ export class AddonModForumTypedPost {
     const { subject } = this.form.value;
     if (subject !== this.markup) {
       this.markup = subject;
-      this.typed = toPlainText(subject);
+      this.typed = this.filters.plain(subject);
     }
 
     return this.typed;

@@ -4,7 +4,7 @@ import { CoreRatingSyncProvider } from '@core/rating/providers/sync';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
-import { isEmptyMarkup, toPlainText } from '@providers/utils/html';
+import { isEmptyMarkup } from '@providers/utils/html';
 import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
 import type {
@@ -59,7 +59,7 @@ export class AddonModForumHelperProvider {
 
   /** What a post still lacks, for its form. */
   readonly checkPost = ({ subject, message }: { subject: string; message: string }): Record<string, string> => ({
-    subject: toPlainText(subject).trim() ? '' : this.translate.instant('addon.mod_forum.erroremptysubject'),
+    subject: isEmptyMarkup(subject) ? this.translate.instant('addon.mod_forum.erroremptysubject') : '',
     message: isEmptyMarkup(message) ? this.translate.instant('addon.mod_forum.erroremptymessage') : '',
   });
 

@@ -2,7 +2,6 @@ import { Injectable, inject } from '@angular/core';
 
 import type { CoreOfflineSending } from '@providers/offline/queue';
 import { type CoreOfflineDescription, CoreSyncBaseProvider } from '@providers/offline/sync-base';
-import { toPlainText } from '@providers/utils/html';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
 
 import type { AddonModForumPostRecord } from '../server';
@@ -41,7 +40,7 @@ export class AddonModForumSyncProvider extends CoreSyncBaseProvider<AddonModForu
 
   describe(work: AddonModForumWork): CoreOfflineDescription {
     return {
-      name: toPlainText(work.subject),
+      name: work.subject,
       text: work.message,
       link: work.kind === 'discussion' ? undefined : `/forum/discussion?id=${work.discussionid}`,
     };

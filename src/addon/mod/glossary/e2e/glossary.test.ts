@@ -71,7 +71,8 @@ test('a downloaded entry that was never opened is rated and commented on without
   await expect(app.getByRole('menuitem')).toHaveCount(0);
   await context.setOffline(true);
   await app.getByText('Words about cells', { exact: true }).click();
-  await app.locator('ion-item').filter({ hasText: 'Osmosis' }).last().click();
+  const osmosis = app.locator('ion-item').filter({ hasText: 'Osmosis' }).last();
+  await osmosis.click();
 
   const page = app.locator('page-addon-mod-glossary-entry');
   await page.locator('core-rating-rate ion-select').click();
@@ -82,12 +83,11 @@ test('a downloaded entry that was never opened is rated and commented on without
   await app.getByRole('button', { name: 'Add a comment' }).click();
   await app.getByRole('textbox').last().fill('Like raisins');
   await app.getByRole('button', { name: 'Send comment' }).click();
-  await expect(app.getByText('Like raisins')).toBeVisible();
-  // After that time the entry is read again on the way back, as it was stored.
-  await app.waitForTimeout(3500);
+  await expect(app.locator('page-core-comments-add')).toHaveCount(0);
   await app.goBack();
   await expect(page.getByRole('button', { name: 'Comments (2)' })).toBeVisible();
-  await app.waitForTimeout(500);
+  await app.goBack();
+  await osmosis.click();
   await expect(page.getByRole('button', { name: 'Comments (2)' })).toBeVisible();
 
   await context.setOffline(false);

@@ -4,6 +4,7 @@ import { isRefusal } from '@classes/errors';
 import type { CoreSiteEvent } from '@classes/events';
 import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreAppProvider } from '@providers/app';
+import { CoreFilterProvider } from '@providers/filter/filter';
 import { CoreFilterHelperProvider } from '@providers/filter/helper';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
@@ -33,6 +34,7 @@ export class AddonModGlossaryProvider {
 
   private readonly app = inject(CoreAppProvider);
   private readonly filters = inject(CoreFilterHelperProvider);
+  private readonly plainTexts = inject(CoreFilterProvider);
   private readonly sites = inject(CoreSitesProvider);
   private readonly translate = inject(CoreTranslateProvider);
 
@@ -198,7 +200,8 @@ export class AddonModGlossaryProvider {
         .sort((a, b) => compare(a.heading, b.heading));
     }
     if (mode === 'category') {
-      const named = [...categories].sort((a, b) => compare(a.name, b.name));
+      const { plainTexts } = this;
+      const named = [...categories].sort((a, b) => compare(plainTexts.plain(a.name), plainTexts.plain(b.name)));
 
       return [
         ...named.flatMap(({ id, name }) =>

@@ -193,7 +193,7 @@ test('a curious package reaches nothing, and reports for nobody else', async ({ 
 
 test('a teacher opens every part, also before the learners may', async ({ app, openCourse, site }) => {
   const name = 'Microscope course';
-  const { data } = site.world.getModules<PracticeScorm>('scorm').find((module) => module.name === name)!;
+  const { data } = site.world.getModules('scorm').find((module) => module.name === name)!;
   data.settings.timeopen = site.world.inDays(3);
   await openCourse(COURSE, 'ada');
   await app.getByText(name).click();
@@ -204,6 +204,24 @@ test('a teacher opens every part, also before the learners may', async ({ app, o
   // It lies at the side, and a tap beside it closes it.
   await app.mouse.click(10, 400);
   await expect(app.locator('page-addon-mod-scorm-toc')).toHaveCount(0);
+});
+
+test('more time and another attempt are there as soon as the teacher gives them', async ({ app, openCourse, site }) => {
+  const name = 'A curious package';
+  const { data }: { data: PracticeScorm } = site.world.getModules('scorm').find((module) => module.name === name)!;
+  const tracks = { 'cmi.core.lesson_status': 'passed' };
+  const scoes = Object.fromEntries(data.scoes.map(({ id }) => [id, { revision: 1, device: '', tracks }]));
+  data.attempts.set(site.world.getUser('mina')!.id, [{ key: 'first', number: 1, scoes }]);
+  Object.assign(data.settings, { timeclose: site.world.inDays(-1), maxattempt: 1 });
+  await openCourse(COURSE);
+  await app.getByText(name).click();
+  await expect(app.getByText(/^This package closed/)).toBeVisible();
+  Object.assign(data.settings, { timeclose: 0, maxattempt: 2 });
+  await expect(async () => {
+    await app.goBack();
+    await app.getByText(name).click();
+    await expect(app.getByText('Start a new attempt')).toBeVisible({ timeout: 3000 });
+  }).toPass();
 });
 
 test('a site that hands out no files shows its packages in the browser', async ({ app, signInByHand, site }) => {

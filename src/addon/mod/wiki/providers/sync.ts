@@ -2,7 +2,6 @@ import { Injectable, inject } from '@angular/core';
 
 import type { CoreOfflineSending } from '@providers/offline/queue';
 import { type CoreOfflineDescription, CoreSyncBaseProvider } from '@providers/offline/sync-base';
-import { toPlainText } from '@providers/utils/html';
 
 import type { AddonModWikiPageContents } from '../server';
 import { AddonModWikiOfflineProvider, type AddonModWikiWork } from './offline';
@@ -35,7 +34,7 @@ export class AddonModWikiSyncProvider extends CoreSyncBaseProvider<AddonModWikiW
   }
 
   describe = ({ title, content, cmid }: AddonModWikiWork): CoreOfflineDescription => ({
-    name: toPlainText(title),
+    name: title,
     text: content,
     link: `/module?id=${cmid}`,
   });

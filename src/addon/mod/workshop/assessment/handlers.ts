@@ -1,7 +1,7 @@
 import { inject } from '@angular/core';
 
 import { CoreTranslateProvider } from '@providers/translate';
-import { toPlainText } from '@providers/utils/html';
+import { isEmptyMarkup } from '@providers/utils/html';
 
 import type {
   AddonWorkshopAssessmentStrategyErrors,
@@ -106,5 +106,5 @@ function takeOver(answer: Answer, stored: unknown, criterion: AddonModWorkshopCr
 function isMissing(answer: Answer, value: unknown, criterion: AddonModWorkshopCriterionRecord): boolean {
   const choices = choicesOf(answer, criterion);
 
-  return choices ? choices.length > 0 && !choices.includes(value as string) : !toPlainText(String(value ?? '')).trim();
+  return choices ? choices.length > 0 && !choices.includes(value as string) : isEmptyMarkup(String(value ?? ''));
 }

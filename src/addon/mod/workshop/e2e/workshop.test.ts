@@ -354,3 +354,27 @@ test('the examples open from the first screen, without a look at the plan', asyn
   await press(app, 'Practice with examples');
   await expect(entry(app).getByRole('link', { name: 'Assess the examples' })).toHaveAttribute('href', /module\?id=/);
 });
+
+test('a workshop that a teacher has moved on opens as it is now, with what there is to assess', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  const { data }: { data: PracticeWorkshop } = site.world
+    .getModules('workshop')
+    .find(({ name }) => name === 'A letter to nobody')!;
+  const { assessments } = data;
+  Object.assign(data, { phase: 2, assessments: [] });
+  await openCourse(COURSE);
+  await press(app, 'A letter to nobody');
+  await expect(entry(app).getByText('Submission phase')).toBeVisible();
+  Object.assign(data, { phase: 3, assessments });
+  // Whoever comes back after a moment only sees what was just read.
+  await expect(async () => {
+    await app.goBack();
+    await press(app, 'A letter to nobody');
+    await expect(entry(app).getByText('Assessment phase')).toBeVisible({ timeout: 1000 });
+  }).toPass();
+  await expect(entry(app).locator('ion-item', { hasText: 'The lighthouse' })).toBeVisible();
+  await expect(entry(app).getByRole('button', { name: /^(Add|Edit) submission$/ })).toHaveCount(0);
+});

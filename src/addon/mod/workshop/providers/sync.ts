@@ -4,7 +4,6 @@ import type { CoreSiteEvent } from '@classes/events';
 import { CoreEventsProvider } from '@providers/events';
 import type { CoreOfflineSending } from '@providers/offline/queue';
 import { type CoreOfflineDescription, CoreSyncBaseProvider } from '@providers/offline/sync-base';
-import { toPlainText } from '@providers/utils/html';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
 
 import { answersOf, toData } from '../classes/answers';
@@ -68,7 +67,7 @@ export class AddonModWorkshopSyncProvider extends CoreSyncBaseProvider<AddonModW
   }
 
   describe(work: AddonModWorkshopWork): CoreOfflineDescription {
-    const title = toPlainText(work.title);
+    const { title } = work;
     const link = `/module?id=${work.cmid}`;
     switch (work.kind) {
       case 'submission':

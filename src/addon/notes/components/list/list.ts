@@ -11,6 +11,7 @@ import { CoreOfflineMenuComponent } from '@components/offline-menu/offline-menu'
 import { CoreUserComponentsModule } from '.@core/user/components/components.module';
 import { CoreUserProvider } from '@core/user/providers/user';
 import type { CoreUserRecord } from '@core/user/server';
+import { CoreFilterProvider } from '@providers/filter/filter';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreLoader } from '@providers/loader/loader';
@@ -50,6 +51,7 @@ export class AddonNotesListComponent implements OnInit {
   @Input() courseId!: number;
   @Input() userId?: number;
 
+  private readonly filters = inject(CoreFilterProvider);
   private readonly navigator = inject(CoreNavigatorProvider);
   private readonly notes = inject(AddonNotesProvider);
   protected readonly textUtils = inject(CoreTextUtilsProvider);
@@ -125,7 +127,7 @@ export class AddonNotesListComponent implements OnInit {
       courseid,
       userid,
       publishstate,
-      text: this.textUtils.cleanTags(content),
+      text: this.filters.plain(content, false),
       noteid: id,
     });
   }

@@ -14,11 +14,9 @@ import { isRefusal } from '@classes/errors';
 import { type Flag, flagOn } from '@classes/flag';
 import { injectPageNav } from '@directives/page-nav';
 import { CorePipesModule } from '.@pipes/pipes.module';
-import { CoreEventsProvider } from '@providers/events';
 import { CoreLoader } from '@providers/loader/loader';
 import { CorePageVisibility } from '@providers/nav/page-view';
 import { isInForce } from '@providers/offline/item';
-import { CoreOfflineQueue } from '@providers/offline/queue';
 
 import { CoreCommentsProvider, areaOf } from '../../providers/comments';
 import { CoreCommentsOfflineProvider } from '../../providers/offline';
@@ -67,52 +65,33 @@ export class CoreCommentsCommentsComponent implements OnChanges, OnDestroy {
   @Input() title?: string;
   @Input({ transform: flagOn }) displaySpinner: Flag = true;
   @Input() courseId?: number | string;
-  /**
-   * Came with the list that the item stands in, so the site isn't asked for each item. Bind it in both directions: the
-   * user may comment, and the list shows its old answer for a while.
-   */
+  /** Came with what the item stands in, so the site isn't asked for each item. */
   @Input() count?: number | null;
-  @Output() readonly countChange = new EventEmitter<number>();
   /** The number of comments is being fetched, or no longer. */
   @Output() readonly onLoading = new EventEmitter<boolean>();
 
   private readonly comments = inject(CoreCommentsProvider);
   private readonly getNav = injectPageNav();
   private readonly offline = inject(CoreCommentsOfflineProvider);
-  private readonly asked: CoreLoader<number> = new CoreLoader<number>({
-    fetch: async ({ siteId, preSets }) => {
-      // Until the user comments, the number that came with the list will do.
-      const given = this.asked.loaded ? undefined : this.count;
+  /** The user has commented here: the number that was given may be older than that. */
+  private hasOwnWork = false;
+  private readonly asked = new CoreLoader<number>({
+    fetch: async ({ siteId, preSets }) =>
+      this.isGiven && !this.hasOwnWork ? this.count! : this.comments.countItemComments(...this.place, siteId, preSets),
+    addOwnWork: async (total, { getItems }) => {
+      const items = (await getItems(this.offline, this.syncId)).filter(isInForce);
+      this.hasOwnWork ||= items.length > 0;
 
-      return given ?? this.comments.countItemComments(...this.place, siteId, preSets);
-    },
-    addOwnWork: async (total, { getItems }) =>
-      (await getItems(this.offline, this.syncId)).filter(isInForce).reduce((sum, { work, isTaken, answer }) => {
+      return items.reduce((sum, { work, isTaken, answer }) => {
         // The user is changing one that the site has already.
         const isCounted = !isTaken && !!answer;
 
         return sum + (work.commentid ? -1 : isCounted ? 0 : 1);
-      }, total),
-    invalidate: (siteId) => this.comments.invalidateCommentsData(...this.place, siteId),
-    // While another page lies over this one, it comes later.
-    onShown: (total) => {
-      if (this.isGiven) {
-        this.count = total;
-        this.countChange.emit(total);
-      }
+      }, total);
     },
+    invalidate: (siteId) => this.comments.invalidateCommentsData(...this.place, siteId),
     errorMessage: 'core.comments.commentsnotworking',
   });
-  private readonly observer = inject(CoreEventsProvider).on(
-    CoreOfflineQueue.CHANGED,
-    ({ component, syncId }) =>
-      this.isGiven &&
-      !this.asked.loaded &&
-      component === this.offline.component &&
-      syncId === this.syncId &&
-      void this.asked.load(),
-    this.asked.siteId,
-  );
   private readonly refreshes = inject(CorePageVisibility, { optional: true })?.refreshed.subscribe(() => {
     void this.doRefresh();
   });
@@ -121,8 +100,9 @@ export class CoreCommentsCommentsComponent implements OnChanges, OnDestroy {
   readonly disabled = !this.comments.areCommentsEnabledInSite();
 
   get commentsCount(): number | string {
-    // Once the user has commented, the item may come again with a stored number that knows nothing of it.
-    return this.asked.value ?? this.count ?? '';
+    const { value } = this.asked;
+
+    return (this.hasOwnWork ? value : undefined) ?? this.count ?? value ?? '';
   }
 
   get commentsLoaded(): boolean {
@@ -148,19 +128,23 @@ export class CoreCommentsCommentsComponent implements OnChanges, OnDestroy {
   }
 
   ngOnChanges(changes: SimpleChanges): void {
-    if (!this.disabled && this.isAsked && IDENTITY.some((name) => name in changes)) {
-      void this.reportLoading(this.asked.restart());
+    const isOther = IDENTITY.some((name) => name in changes);
+    this.hasOwnWork &&= !isOther;
+    if (!this.disabled && (isOther || (this.isGiven && !this.hasOwnWork))) {
+      const loading = this.asked.restart();
+      if (!this.isGiven) {
+        void this.reportLoading(loading);
+      }
     }
   }
 
   ngOnDestroy(): void {
-    this.observer.off();
     this.refreshes?.unsubscribe();
   }
 
-  /** A count that came with a list comes with it again. */
+  /** A count that was given is given again. */
   async doRefresh(): Promise<void> {
-    if (this.isAsked) {
+    if (!this.isGiven || this.hasOwnWork) {
       await this.ask();
     }
   }
@@ -181,10 +165,6 @@ export class CoreCommentsCommentsComponent implements OnChanges, OnDestroy {
         courseId,
       });
     }
-  }
-
-  private get isAsked(): boolean {
-    return !this.isGiven || this.asked.loaded;
   }
 
   private get isGiven(): boolean {

@@ -9,6 +9,7 @@ import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreOfflineButtonsComponent } from '@components/offline-menu/offline-buttons';
 import { CoreOfflineMenuComponent } from '@components/offline-menu/offline-menu';
+import { CoreFilterProvider } from '@providers/filter/filter';
 import { CoreUserComponentsModule } from '.@core/user/components/components.module';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
@@ -64,6 +65,7 @@ export class CoreCommentsViewerPage implements OnInit {
   readonly params = inject(CoreNavParams<'CoreCommentsViewerPage'>).data;
 
   private readonly comments = inject(CoreCommentsProvider);
+  private readonly filters = inject(CoreFilterProvider);
   private readonly navigator = inject(CoreNavigatorProvider);
   private readonly offline = inject(CoreCommentsOfflineProvider);
   protected readonly textUtils = inject(CoreTextUtilsProvider);
@@ -138,6 +140,6 @@ export class CoreCommentsViewerPage implements OnInit {
   }
 
   async deleteComment({ id, content }: CoreCommentsCommentRecord): Promise<void> {
-    await this.unsent.delete({ ...this.area, content: this.textUtils.cleanTags(content), commentid: id });
+    await this.unsent.delete({ ...this.area, content: this.filters.plain(content, false), commentid: id });
   }
 }

@@ -1,7 +1,7 @@
 import { Component, EventEmitter, Input, type OnChanges, type OnDestroy, Output, inject } from '@angular/core';
 
 import { CoreEventsProvider } from '@providers/events';
-import { CoreFilterHelperProvider } from '@providers/filter/helper';
+import { CoreFilterProvider } from '@providers/filter/filter';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
@@ -64,7 +64,7 @@ export class CoreCourseModuleCompletionComponent implements OnChanges, OnDestroy
 
   private readonly course = inject(CoreCourseProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
-  private readonly filterHelper = inject(CoreFilterHelperProvider);
+  private readonly filters = inject(CoreFilterProvider);
   private readonly translate = inject(CoreTranslateProvider);
   private readonly observer = inject(CoreEventsProvider).on(
     CoreCourseProvider.COMPLETION_CHANGED,
@@ -76,7 +76,6 @@ export class CoreCourseModuleCompletionComponent implements OnChanges, OnDestroy
     inject(CoreSitesProvider).getCurrentSiteId(),
   );
   private lastTap = 0;
-  private plainName = '';
 
   get isManual(): boolean {
     return this.completion?.tracking === CoreCourseProvider.COMPLETION_TRACKING_MANUAL;
@@ -88,7 +87,6 @@ export class CoreCourseModuleCompletionComponent implements OnChanges, OnDestroy
 
   ngOnChanges(): void {
     this.show();
-    void this.loadName();
   }
 
   ngOnDestroy(): void {
@@ -144,28 +142,15 @@ export class CoreCourseModuleCompletionComponent implements OnChanges, OnDestroy
     const isOverridden = name.endsWith('-override');
     this.tone = name.endsWith('fail') ? 'core-bad' : this.isComplete ? 'core-good' : '';
     this.completionDescription = [
-      this.translate.instant(`core.course.completion-${name.replace('-override', '')}`, { name: this.plainName }),
+      this.translate.instant(`core.course.completion-${name.replace('-override', '')}`, {
+        name: this.filters.plain(this.moduleName),
+      }),
       isOverridden && completion.overridebyname
         ? this.translate.instant('core.course.completionsetby', { name: completion.overridebyname })
         : isOverridden && this.translate.instant('core.course.completionsetbyother'),
     ]
       .filter(Boolean)
       .join(' ');
-  }
-
-  private async loadName(): Promise<void> {
-    const { moduleName, moduleId, courseId } = this;
-    const name = /[<&{[$]/.test(moduleName ?? '')
-      ? await this.filterHelper.formatTextInContext(moduleName, 'module', moduleId, {
-          clean: true,
-          singleLine: true,
-          courseId,
-        })
-      : (moduleName ?? '');
-    if (moduleName === this.moduleName && name !== this.plainName) {
-      this.plainName = name;
-      this.show();
-    }
   }
 }
 

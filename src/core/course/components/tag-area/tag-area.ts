@@ -22,12 +22,12 @@ export interface CoreCourseTagItem {
   template: `@if (items.length) {
     <ion-list>
       @for (item of items; track item.courseId) {
-        <ion-item button [detail]="true" [title]="item.courseName" (click)="openCourse(item.courseId)">
+        <ion-item button [detail]="true" [title]="item.courseName | corePlain" (click)="openCourse(item.courseId)">
           <core-icon slot="start" name="fa-graduation-cap" />
           <ion-label class="ion-text-wrap">
-            <h2>{{ item.courseName }}</h2>
+            <h2>{{ item.courseName | corePlain }}</h2>
             @if (item.categoryName) {
-              <p>{{ 'core.category' | translate }}: {{ item.categoryName }}</p>
+              <p>{{ 'core.category' | translate }}: {{ item.categoryName | corePlain }}</p>
             }
           </ion-label>
         </ion-item>

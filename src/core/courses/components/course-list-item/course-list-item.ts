@@ -10,7 +10,6 @@ import { CoreCoursesProvider } from '@providers/courses';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
 
-import { CoreCoursesHelperProvider } from '../../providers/helper';
 import type { CoreCourseEnrolmentMark, CoreCourseRecord } from '../../server';
 
 const MARKS: Record<string, CoreCourseEnrolmentMark> = {
@@ -29,12 +28,8 @@ const MARKS: Record<string, CoreCourseEnrolmentMark> = {
 export class CoreCoursesCourseListItemComponent implements OnChanges {
   @Input({ required: true }) course!: CoreCourseRecord;
 
-  /** Without markup. */
-  protected name = '';
-
   private readonly courses = inject(CoreCoursesProvider);
   private readonly formats = inject(CoreCourseFormatDelegate);
-  private readonly helper = inject(CoreCoursesHelperProvider);
   private readonly nav = inject(CoreNavController, { optional: true });
   private readonly navigator = inject(CoreNavigatorProvider);
   private opening = false;
@@ -46,7 +41,6 @@ export class CoreCoursesCourseListItemComponent implements OnChanges {
     course.enrollment = course.isEnrolled
       ? []
       : (course.enrolmentmethods ?? []).map((type) => MARKS[type]).filter((mark) => mark);
-    this.name = await this.helper.getPlainName(course);
   }
 
   async openCourse(course: CoreCourseRecord): Promise<void> {

@@ -47,8 +47,6 @@ export class CoreCoursesCourseProgressComponent implements OnInit, OnChanges, On
   /** An action of the options menu is on its way to the site. */
   showSpinner = false;
   imageFailed = false;
-  /** Without markup. */
-  protected name = '';
 
   private readonly coursesHelper = inject(CoreCoursesHelperProvider);
   private readonly coursesProvider = inject(CoreCoursesProvider);
@@ -94,11 +92,10 @@ export class CoreCoursesCourseProgressComponent implements OnInit, OnChanges, On
     this.readSite();
   }
 
-  async ngOnChanges({ course }: SimpleChanges): Promise<void> {
+  ngOnChanges({ course }: SimpleChanges): void {
     if (course && course.previousValue?.id !== this.course.id) {
       this.imageFailed = false;
       void this.download.showStatusOf(this.course.id);
-      this.name = await this.coursesHelper.getPlainName(this.course);
     }
   }
 

@@ -38,7 +38,7 @@ import type { CoreRatingInfoRecord, CoreRatingItemRecord, CoreRatingScaleRecord 
           <ion-select-option [value]="null">{{ 'core.rating.notrated' | translate }}</ion-select-option>
         }
         @for (choice of scale.items; track choice.value) {
-          <ion-select-option [value]="choice.value">{{ choice.name }}</ion-select-option>
+          <ion-select-option [value]="choice.value">{{ choice.name | corePlain }}</ion-select-option>
         }
       </ion-select>
     </ion-item>

@@ -4,13 +4,14 @@ import { IonLabel } from '@ionic/angular/ion-label';
 import { IonList } from '@ionic/angular/ion-list';
 
 import { CoreDirectivesModule } from '.@directives/directives.module';
+import { CorePlainPipe } from '@pipes/plain';
 
 import type { CoreTagFeedItem } from '../../feed-area';
 
 /** Things that carry a tag, each with a link to it. */
 @Component({
   selector: 'core-tag-feed',
-  imports: [CoreDirectivesModule, IonItem, IonLabel, IonList],
+  imports: [CoreDirectivesModule, CorePlainPipe, IonItem, IonLabel, IonList],
   template: `@if (items?.length) {
     <ion-list>
       @for (item of items; track $index) {
@@ -24,9 +25,9 @@ import type { CoreTagFeedItem } from '../../feed-area';
             <img slot="start" class="core-module-icon" core-external-content alt="" [src]="item.iconUrl" />
           }
           <ion-label class="ion-text-wrap">
-            <h2 dir="auto">{{ item.heading }}</h2>
+            <h2 dir="auto">{{ item.heading | corePlain }}</h2>
             @for (detail of item.details; track $index) {
-              <p dir="auto">{{ detail }}</p>
+              <p dir="auto">{{ detail | corePlain }}</p>
             }
           </ion-label>
         </ion-item>

@@ -15,6 +15,7 @@ import { CoreEventsProvider } from '@providers/events';
 import { CoreLoader } from '@providers/loader/loader';
 import { CoreNavParams } from '@providers/nav/page-view';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
+import { toWebAddress } from '@providers/utils/url';
 
 import { CoreUserProfileFieldComponent } from '../../components/profile-field/profile-field';
 import { CoreUserHelperProvider } from '../../providers/helper';
@@ -73,7 +74,7 @@ export class CoreUserAboutPage implements OnInit {
     onShown: (user) => {
       this.contact = this.getContact(user);
       this.details = [
-        { name: 'core.user.webpage', value: user.url ?? '', link: user.url },
+        { name: 'core.user.webpage', value: user.url ?? '', link: toWebAddress(user.url ?? '') },
         { name: 'core.user.interests', value: user.interests ?? '' },
       ].filter(({ value }) => value);
     },

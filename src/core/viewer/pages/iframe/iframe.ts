@@ -6,6 +6,7 @@ import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreDirectivesModule } from '.@directives/directives.module';
+import { CorePlainPipe } from '@pipes/plain';
 import { CoreNavParams } from '@providers/nav/page-view';
 import { CoreSitesProvider } from '@providers/sites';
 
@@ -18,11 +19,11 @@ declare module '@classes/pages' {
 /** Shows a web page inside the application. */
 @Component({
   selector: 'page-core-viewer-iframe',
-  imports: [CoreComponentsModule, CoreDirectivesModule, IonContent, IonHeader, IonTitle, IonToolbar],
+  imports: [CoreComponentsModule, CoreDirectivesModule, CorePlainPipe, IonContent, IonHeader, IonTitle, IonToolbar],
   template: `<ion-header>
       <ion-toolbar core-back-button
         ><ion-title
-          ><bdi>{{ title }}</bdi></ion-title
+          ><bdi>{{ title | corePlain }}</bdi></ion-title
         ></ion-toolbar
       >
     </ion-header>

@@ -20,6 +20,7 @@ import {
   enter,
   entriesOf,
   entriesOfWork,
+  takesGrade,
 } from '../../classes/grade-form';
 import { readGrade } from '../../classes/grade-numbers';
 import { COMMENTS_FIELD } from '../../feedback/comments/fields';
@@ -91,7 +92,7 @@ export class AddonModAssignGrading implements OnDestroy {
 
   /** Otherwise there are only comments. */
   get takesGrade(): boolean {
-    return this.grade.method === 'simple' && (!!this.grade.scale || this.gradeInfo.grade !== 0);
+    return this.grade.method === 'simple' && takesGrade(this.grading);
   }
 
   get hasChanged(): boolean {

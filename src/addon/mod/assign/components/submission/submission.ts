@@ -21,6 +21,7 @@ import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
+import { takesGrade } from '../../classes/grade-form';
 import { AddonModAssignProvider } from '../../providers/assign';
 import { AddonModAssignHelperProvider } from '../../providers/helper';
 import {
@@ -345,7 +346,7 @@ export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
     const isDone = ['graded', 'released'].includes(lastattempt?.gradingstatus ?? '');
     const gradingStatus = this.helper.describeGradingStatus(
       submission ? lastattempt?.gradingstatus : '',
-      this.isGrading && isSubmitted && (!isDone || isChanged),
+      this.isGrading && isSubmitted && takesGrade(grading) && (!isDone || isChanged),
     );
     const { ATTEMPT_REOPEN_METHOD_NONE, UNLIMITED_ATTEMPTS } = AddonModAssignProvider;
     const { attemptreopenmethod = ATTEMPT_REOPEN_METHOD_NONE } = assign;

@@ -2,6 +2,7 @@ import { Injectable, inject } from '@angular/core';
 
 import { CoreError } from '@classes/errors';
 import { CoreTranslateProvider } from '@providers/translate';
+import { forgetFileNames } from '@providers/utils/file-names';
 
 import { pluginConfig } from '../../classes/plugin-config';
 import { countWords } from '../../classes/words';
@@ -94,7 +95,8 @@ export class AddonModAssignSubmissionOnlineTextHandler implements AddonModAssign
     plugin: AddonModAssignPluginRecord,
     pluginData: AddonModAssignPluginData,
   ): void {
-    pluginData[TEXT_FIELD] = this.assignments.getPluginText(plugin, true);
+    // The files stay with the attempt before.
+    pluginData[TEXT_FIELD] = forgetFileNames(this.assignments.getPluginText(plugin, true));
   }
 
   /** 0 for none. */

@@ -11,6 +11,7 @@ import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CoreFormDraft } from '@directives/form-draft';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreAppProvider } from '@providers/app';
+import { CoreFilterProvider } from '@providers/filter/filter';
 import { CoreLoggerProvider } from '@providers/logger';
 import { CoreAnnouncer } from '@providers/nav/announcer';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
@@ -58,6 +59,7 @@ const PATIENCE = 2;
 export class AddonModChatChatPage implements OnDestroy, OnInit {
   @ViewChild(AddonModChatTalkComponent) private talk?: AddonModChatTalkComponent;
 
+  private readonly filters = inject(CoreFilterProvider);
   private readonly params = inject(CoreNavParams<'AddonModChatChatPage'>).data;
   readonly chatId = this.params.chatId;
   readonly courseId = this.params.courseId;
@@ -333,7 +335,7 @@ export class AddonModChatChatPage implements OnDestroy, OnInit {
       added
         .filter(({ userid }) => userid !== this.currentUserId)
         .forEach(({ notice, userfullname, message }) =>
-          this.announcer.say(notice?.text ?? `${userfullname}: ${toPlainText(message)}`),
+          this.announcer.say(notice?.text ?? `${userfullname}: ${this.filters.plain(message)}`),
         );
     }
   }

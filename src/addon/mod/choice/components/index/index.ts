@@ -15,7 +15,6 @@ import { CoreLoader } from '@providers/loader/loader';
 import { CoreAnnouncer } from '@providers/nav/announcer';
 import { isWaiting } from '@providers/offline/item';
 import type { CoreOfflineItem } from '@providers/offline/queue';
-import { toPlainText } from '@providers/utils/html';
 import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
 import { AddonModChoiceProvider } from '../../providers/choice';
@@ -131,7 +130,7 @@ export class AddonModChoiceIndexComponent extends CoreCourseActivityIndexBaseCom
     const work = {
       cmid: this.module.id,
       options: chosen.map(({ id }) => id),
-      texts: chosen.map(({ text }) => toPlainText(text)),
+      texts: chosen.map(({ text }) => text),
       name: choice!.name,
     };
     // What waits knows already which answer of the site it replaces.

@@ -86,13 +86,13 @@ export class AddonModFeedbackIndexComponent
 
   readonly content = new CoreLoader<Content, { groupId?: number }, Answer>({
     choices: {},
-    fetch: async ({ siteId, preSets, choices }) => {
-      const content = await this.feedbacks.getFeedback(this.module.id, siteId, preSets);
+    fetch: async ({ siteId, preSets, unchosen, choices }) => {
+      const content = await this.feedbacks.getFeedback(this.module.id, siteId, unchosen);
       if (!content.access.canviewanalysis) {
         return { content, groupId: 0 };
       }
-      const groupInfo = await this.groups.getActivityGroupInfo(this.module.id, siteId, preSets);
-      const groupId = choices.groupId ?? (this.group || (groupInfo.groups[0]?.id ?? 0));
+      const groupInfo = await this.groups.getActivityGroupInfo(this.module.id, siteId, unchosen);
+      const groupId = this.groups.validateGroupId(choices.groupId ?? this.group ?? 0, groupInfo);
 
       try {
         const analysis = await this.feedbacks.getAnalysis(this.module.id, groupId, siteId, preSets);
@@ -110,7 +110,11 @@ export class AddonModFeedbackIndexComponent
       ...answer,
       own: (await getItems(this.offline, this.module.id)).filter(isInForce).map(({ work }) => work),
     }),
-    invalidate: (siteId) => this.feedbacks.invalidateFeedback(this.module.id, siteId),
+    invalidate: (siteId) =>
+      Promise.all([
+        this.feedbacks.invalidateFeedback(this.module.id, siteId),
+        this.groups.invalidateActivityGroupInfo(this.module.id, siteId),
+      ]),
     changesAt: ({ content: { feedback } }) => [feedback.timeopen, feedback.timeclose],
     onShown: (content) => this.show(content),
     errorMessage: 'core.course.erroropenmodule',
@@ -129,7 +133,7 @@ export class AddonModFeedbackIndexComponent
   );
 
   get selectedGroup(): number {
-    return this.content.choices.groupId ?? this.content.value?.groupId ?? 0;
+    return this.content.value?.groupId ?? this.content.choices.groupId ?? 0;
   }
 
   override ngOnDestroy(): void {

@@ -13,7 +13,6 @@ import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreLoader } from '@providers/loader/loader';
 import { CoreNavParams } from '@providers/nav/page-view';
-import { CoreTextUtilsProvider } from '@providers/utils/text';
 
 import { AddonModFeedbackProvider } from '../../providers/feedback';
 import type { AddonModFeedbackAttemptRecord, AddonModFeedbackContent, AddonModFeedbackItemRecord } from '../../server';
@@ -56,7 +55,6 @@ export class AddonModFeedbackAttemptPage implements OnInit {
   readonly component = AddonModFeedbackProvider.COMPONENT;
 
   private readonly feedbacks = inject(AddonModFeedbackProvider);
-  private readonly textUtils = inject(CoreTextUtilsProvider);
 
   readonly content = new CoreLoader<AddonModFeedbackContent>({
     fetch: ({ siteId, preSets }) => this.feedbacks.getFeedback(this.componentId, siteId, preSets),
@@ -65,10 +63,6 @@ export class AddonModFeedbackAttemptPage implements OnInit {
 
   ngOnInit(): void {
     void this.content.load();
-  }
-
-  protected labelOf({ presentation = '', itemfiles = [] }: AddonModFeedbackItemRecord): string {
-    return this.textUtils.replacePluginfileUrls(presentation, itemfiles);
   }
 
   protected answerTo({ id }: AddonModFeedbackItemRecord): string {

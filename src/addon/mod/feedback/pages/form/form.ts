@@ -17,6 +17,7 @@ import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreAppProvider } from '@providers/app';
 import { CoreContentLinksHelperProvider } from '@providers/content-links/helper';
 import { CoreEventsProvider } from '@providers/events';
+import { CoreFilterProvider } from '@providers/filter/filter';
 import { CoreLoader } from '@providers/loader/loader';
 import { CoreAnnouncer } from '@providers/nav/announcer';
 import { CoreNavController } from '@providers/nav/nav-controller';
@@ -26,7 +27,6 @@ import { type CoreOfflineItem, CoreOfflineQueue, PATIENCE } from '@providers/off
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
-import { toPlainText } from '@providers/utils/html';
 
 import {
   type AddonModFeedbackAnswer,
@@ -95,6 +95,7 @@ export class AddonModFeedbackFormPage implements OnDestroy, OnInit {
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly events = inject(CoreEventsProvider);
   private readonly feedbacks = inject(AddonModFeedbackProvider);
+  private readonly filters = inject(CoreFilterProvider);
   private readonly links = inject(CoreContentLinksHelperProvider);
   private readonly nav = inject(CoreNavController);
   private readonly offline = inject(AddonModFeedbackOfflineProvider);
@@ -387,7 +388,7 @@ export class AddonModFeedbackFormPage implements OnDestroy, OnInit {
     const item = this.content.value?.items.find(({ id }) => path === `answers.${id}`);
 
     // It may stand on another page.
-    return item && `${toPlainText(item.name)} ${textsOf(item, answer).map(toPlainText).join(', ')}`;
+    return item && `${this.filters.plain(item.name)} ${this.filters.plain(textsOf(item, answer).join(', '))}`;
   }
 
   private tell(): void {

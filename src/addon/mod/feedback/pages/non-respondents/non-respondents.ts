@@ -58,19 +58,30 @@ export class AddonModFeedbackNonRespondentsPage implements OnInit {
       canLoadMore: boolean;
       total: number;
       groupInfo: CoreGroupInfoRecord;
+      groupId: number;
     },
     { groupId: number }
   >({
     choices: { groupId: this.params.group || 0 },
-    fetch: async ({ siteId, preSets, from, count, choices }) => {
-      const [groupInfo, { users, total }] = await Promise.all([
-        this.groups.getActivityGroupInfo(this.moduleId, siteId, preSets),
-        this.feedbacks.getNonRespondents(this.moduleId, choices.groupId, from, count, siteId, preSets),
-      ]);
+    fetch: async ({ siteId, preSets, unchosen, from, count, choices }) => {
+      const groupInfo = await this.groups.getActivityGroupInfo(this.moduleId, siteId, unchosen);
+      const groupId = this.groups.validateGroupId(choices.groupId, groupInfo);
+      const { users, total } = await this.feedbacks.getNonRespondents(
+        this.moduleId,
+        groupId,
+        from,
+        count,
+        siteId,
+        preSets,
+      );
 
-      return { items: users, total, groupInfo, canLoadMore: from + users.length < total };
+      return { items: users, total, groupInfo, groupId, canLoadMore: from + users.length < total };
     },
-    invalidate: (siteId) => this.feedbacks.invalidateReports(this.moduleId, siteId),
+    invalidate: (siteId) =>
+      Promise.all([
+        this.feedbacks.invalidateReports(this.moduleId, siteId),
+        this.groups.invalidateActivityGroupInfo(this.moduleId, siteId),
+      ]),
     onShown: ({ groupInfo }) => (this.groupInfo = groupInfo),
     id: ({ id }) => id,
     pageSize: AddonModFeedbackProvider.PER_PAGE,

@@ -68,6 +68,14 @@ export class AddonModFeedbackRespondentsPage implements OnInit {
 
   readonly groupInfo = new CoreLoader({
     fetch: ({ siteId, preSets }) => this.groups.getActivityGroupInfo(this.moduleId, siteId, preSets),
+    invalidate: (siteId) => this.groups.invalidateActivityGroupInfo(this.moduleId, siteId),
+    onShown: (groupInfo) => {
+      // The teacher may be in another group by now.
+      const groupId = this.groups.validateGroupId(this.selectedGroup, groupInfo);
+      if (groupId !== this.selectedGroup) {
+        this.loadAttempts(groupId);
+      }
+    },
     errorMessage: 'core.course.errorgetmodule',
   });
   readonly responses = this.listOf(false);
@@ -86,6 +94,7 @@ export class AddonModFeedbackRespondentsPage implements OnInit {
   }
 
   async refresh(done: { complete(): unknown }): Promise<void> {
+    await this.groupInfo.refresh();
     await Promise.all([this.responses.refresh(), this.anonResponses.refresh()]);
     done.complete();
   }

@@ -7,6 +7,7 @@ import { CoreRatingComponentsModule } from '.@core/rating/components/components.
 import type { CoreRatingInfoRecord } from '@core/rating/server';
 import { CoreTagComponentsModule } from '.@core/tag/components/components.module';
 import { CoreTagProvider } from '@core/tag/providers/tag';
+import { CoreFilterProvider } from '@providers/filter/filter';
 import { CoreUserComponentsModule } from '.@core/user/components/components.module';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
@@ -16,7 +17,6 @@ import { CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
-import { toPlainText } from '@providers/utils/html';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
 
 import type { AddonModForumReplyForm } from '../../classes/reply-form';
@@ -78,6 +78,7 @@ export class AddonModForumPostComponent {
   private readonly announcer = inject(CoreAnnouncer);
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+  private readonly filters = inject(CoreFilterProvider);
   private readonly forums = inject(AddonModForumProvider);
   private readonly navigator = inject(CoreNavigatorProvider);
   private readonly offline = inject(AddonModForumOfflineProvider);
@@ -89,7 +90,7 @@ export class AddonModForumPostComponent {
   /** A subject that only repeats what is answered says nothing. */
   get displaySubject(): boolean {
     const { subject, parent } = this.post;
-    const [own, answered] = [subject, this.parentSubject ?? ''].map((text) => toPlainText(text).replace(ANSWER, ''));
+    const [own, answered] = [subject, this.parentSubject].map((text) => this.filters.plain(text).replace(ANSWER, ''));
 
     return parent ? own !== answered && !!own : own.length > LONG_SUBJECT;
   }
@@ -121,7 +122,7 @@ export class AddonModForumPostComponent {
       forumid: this.forum.id!,
       discussionid: this.discussionId,
       parent: id!,
-      subject: this.textUtils.escapeHTML(this.replySubject(toPlainText(subject))),
+      subject: this.textUtils.escapeHTML(this.replySubject(this.filters.plain(subject))),
       message: '',
       isprivatereply: false,
     });

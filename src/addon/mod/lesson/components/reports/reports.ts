@@ -57,8 +57,8 @@ export class AddonModLessonReportsComponent implements OnInit {
 
   readonly report = new CoreLoader<Report, { group?: number }>({
     choices: {},
-    fetch: async ({ siteId, preSets, choices }) => {
-      const groupInfo = await this.groups.getActivityGroupInfo(this.lesson.coursemodule, siteId, preSets);
+    fetch: async ({ siteId, preSets, unchosen, choices }) => {
+      const groupInfo = await this.groups.getActivityGroupInfo(this.lesson.coursemodule, siteId, unchosen);
       const group = this.groups.validateGroupId(choices.group ?? 0, groupInfo);
       const overview = await this.lessons.getReport(this.lesson.id, group, siteId, preSets);
 

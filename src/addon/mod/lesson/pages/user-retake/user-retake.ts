@@ -81,11 +81,11 @@ export class AddonModLessonUserRetakePage implements OnInit {
 
   readonly content = new CoreLoader<Content, { retake?: number }>({
     choices: { retake: this.params.retake },
-    fetch: async ({ siteId, preSets, choices }) => {
+    fetch: async ({ siteId, preSets, unchosen, choices }) => {
       const { lessonId, userId } = this;
       const [{ lesson }, { student, retakes }] = await Promise.all([
-        this.lessons.getAccess(lessonId, siteId, preSets),
-        this.lessons.getUserRetakes(lessonId, userId, siteId, preSets),
+        this.lessons.getAccess(lessonId, siteId, unchosen),
+        this.lessons.getUserRetakes(lessonId, userId, siteId, unchosen),
       ]);
       // The last one, unless somebody wants another.
       const selectedRetake = choices.retake ?? retakes.at(-1)?.number ?? 0;

@@ -14,6 +14,7 @@ import { CorePipesModule } from '.@pipes/pipes.module';
 import { WebDatabases } from '@platform/database/web-databases';
 import { CoreAppProvider } from '@providers/app';
 import { CoreEventsProvider } from '@providers/events';
+import { CoreFilterProvider } from '@providers/filter/filter';
 import { CoreLoader } from '@providers/loader/loader';
 import { CoreAnnouncer } from '@providers/nav/announcer';
 import { CoreNavController } from '@providers/nav/nav-controller';
@@ -76,6 +77,7 @@ export class AddonModScormPlayerPage implements OnInit, OnDestroy {
   /** Translation key. */
   errorMessage = '';
 
+  private readonly filters = inject(CoreFilterProvider);
   private readonly params = inject(CoreNavParams<'AddonModScormPlayerPage'>).data;
   private readonly announcer = inject(CoreAnnouncer);
   private readonly app = inject(CoreAppProvider);
@@ -143,7 +145,7 @@ export class AddonModScormPlayerPage implements OnInit, OnDestroy {
   }
 
   get title(): string {
-    return this.currentSco?.title || this.scorm?.name || '';
+    return this.filters.plain(this.currentSco?.title || this.scorm?.name);
   }
 
   ngOnInit(): void {

@@ -9,6 +9,7 @@ import { CoreComponentsModule } from '.@components/components.module';
 import { CoreForm } from '@components/form/core-form';
 import { CoreCourseProvider } from '@core/course/providers/course';
 import type { CoreCourseModuleRecord } from '@core/course/server';
+import { CoreFilterProvider } from '@providers/filter/filter';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreLoader } from '@providers/loader/loader';
@@ -17,7 +18,6 @@ import { CoreNavParams } from '@providers/nav/page-view';
 import { PATIENCE } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
-import { toPlainText } from '@providers/utils/html';
 
 import { AddonModWikiOfflineProvider, type AddonModWikiWork } from '../../providers/offline';
 import { AddonModWikiProvider, isSameTitle } from '../../providers/wiki';
@@ -71,6 +71,7 @@ interface Start {
   templateUrl: 'edit.html',
 })
 export class AddonModWikiEditPage implements OnDestroy, OnInit {
+  private readonly filters = inject(CoreFilterProvider);
   private readonly params = inject(CoreNavParams<'AddonModWikiEditPage'>).data;
   module = this.params.module;
   courseId = this.params.courseId;
@@ -119,7 +120,7 @@ export class AddonModWikiEditPage implements OnDestroy, OnInit {
         !pageid && !!pageTitle && isSameTitle(title, pageTitle) && groupid === groupId && userid === userId;
       const item = items.find(({ localId: id, work }) => (localId ? id === localId : isMeant(work)));
 
-      return { title: toPlainText(pageTitle ?? ''), content: '', ...item?.work, localId: item?.localId };
+      return { title: this.filters.plain(pageTitle), content: '', ...item?.work, localId: item?.localId };
     },
     onShown: ({ title, content, version, localId }) => {
       const { wikiId: wikiid, groupId: groupid, userId: userid } = this.params;
@@ -143,7 +144,7 @@ export class AddonModWikiEditPage implements OnDestroy, OnInit {
 
   get title(): string {
     return this.editing || this.params.pageTitle
-      ? toPlainText(this.page.value?.title ?? '')
+      ? this.filters.plain(this.page.value?.title)
       : this.translate.instant('addon.mod_wiki.newpage');
   }
 

@@ -252,8 +252,13 @@ export class AddonModWorkshopIndexComponent
     this.dataRetrieved.emit(workshop);
   }
 
-  private async fetchReport({ siteId, preSets, choices }: CoreLoad<{ group: number; page: number }>): Promise<Report> {
-    const groupInfo = await this.groups.getActivityGroupInfo(this.module.id, siteId, preSets);
+  private async fetchReport({
+    siteId,
+    preSets,
+    unchosen,
+    choices,
+  }: CoreLoad<{ group: number; page: number }>): Promise<Report> {
+    const groupInfo = await this.groups.getActivityGroupInfo(this.module.id, siteId, unchosen);
     const group = this.groups.validateGroupId(choices.group, groupInfo);
     const read = (page: number) =>
       this.workshops.getSubmissions(

@@ -24,7 +24,7 @@ const STATES: Record<string, [icon: string, color: string | undefined, text: str
         <ion-item class="addon-mod_workshop-task" [class.item-dimmed]="dimmed" [detail]="false">
           <core-icon slot="start" [name]="state[0]" [color]="state[1]" [label]="state[2] && (state[2] | translate)" />
           <ion-label>
-            <h2>{{ task.title }}</h2>
+            <h2>{{ task.title | corePlain }}</h2>
             @if (task.details) {
               <core-format-text filter="false" [text]="task.details" />
             }
@@ -42,7 +42,7 @@ const STATES: Record<string, [icon: string, color: string | undefined, text: str
       >
         <core-icon slot="start" [name]="state[0]" [color]="state[1]" [label]="state[2] && (state[2] | translate)" />
         <ion-label>
-          <h2>{{ task.title }}</h2>
+          <h2>{{ task.title | corePlain }}</h2>
           @if (task.details) {
             <core-format-text filter="false" [text]="task.details" />
           }

@@ -9,12 +9,13 @@ import { CoreError } from '@classes/errors';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreForm } from '@components/form/core-form';
 import type { CoreCourseModuleRecord } from '@core/course/server';
+import { CoreFilterProvider } from '@providers/filter/filter';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreLoader } from '@providers/loader/loader';
 import { CoreNavParams } from '@providers/nav/page-view';
 import { CoreTranslateProvider } from '@providers/translate';
-import { isEmptyMarkup, toPlainText } from '@providers/utils/html';
+import { isEmptyMarkup } from '@providers/utils/html';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
 
 import { AddonModWorkshopHelperProvider } from '../../providers/helper';
@@ -63,6 +64,7 @@ class SubmissionForm extends CoreForm<AddonModWorkshopSubmissionWork> {
   templateUrl: 'edit-submission.html',
 })
 export class AddonModWorkshopEditSubmissionPage implements OnInit {
+  private readonly filters = inject(CoreFilterProvider);
   private readonly params = inject(CoreNavParams<'AddonModWorkshopEditSubmissionPage'>).data;
   readonly module = this.params.module;
   readonly component = AddonModWorkshopProvider.COMPONENT;
@@ -85,7 +87,7 @@ export class AddonModWorkshopEditSubmissionPage implements OnInit {
       return this.helper.canWrite(place);
     },
     check: ({ title, content }) => ({
-      title: !toPlainText(title).trim() && 'core.required',
+      title: isEmptyMarkup(title) && 'core.required',
       content: this.workshop?.submissiontext === 'required' && isEmptyMarkup(content) && 'core.required',
       files: this.workshop?.submissionfiles === 'required' && !this.form.files.length && 'addon.mod_workshop.addfile',
     }),
@@ -112,7 +114,7 @@ export class AddonModWorkshopEditSubmissionPage implements OnInit {
     const { title = '' } = this.form.value;
     if (title !== this.markup) {
       this.markup = title;
-      this.typed = toPlainText(title);
+      this.typed = this.filters.plain(title);
     }
 
     return this.typed;
