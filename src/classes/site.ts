@@ -303,12 +303,12 @@ export class CoreSite {
       isStored = true;
       preSets.onStored?.(...when);
     };
-    const found = find(await this.readByName(name, data, { ...preSets, onStored }));
+    const found = find(dropNull(await this.readByName(name, data, { ...preSets, onStored })));
     if (found || !isStored || preSets.lastKnown) {
       return found;
     }
 
-    return find(await this.readByName(name, data, { ...preSets, onNewer: undefined, getFromCache: false }));
+    return find(dropNull(await this.readByName(name, data, { ...preSets, onNewer: undefined, getFromCache: false })));
   }
 
   /** Whether the site hasn't answered lately. Then nobody should wait for it without need. */
