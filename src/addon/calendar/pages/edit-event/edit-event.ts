@@ -128,6 +128,7 @@ export class AddonCalendarEditEventPage implements DoCheck, OnInit {
       const value = isNew ? { ...work, data: { ...work.data, ...this.beginData(eventTypes) } } : work;
       void this.eventForm.begin({ value, localId, about: 'new', isOnSite: work.eventid > 0 });
     },
+    hasUnsaved: () => this.eventForm.isChanged,
     errorMessage: 'addon.calendar.errorloadevent',
   });
 
@@ -145,7 +146,7 @@ export class AddonCalendarEditEventPage implements DoCheck, OnInit {
 
   get groups(): CoreGroupRecord[] {
     const groups = this.courseGroups.value ?? [];
-    const { groupid, groupname, courseid } = this.eventForm.value.original ?? {};
+    const { groupid, groupname, course, courseid = course?.id } = this.eventForm.value.original ?? {};
     // Teachers change events of groups that they aren't in.
     const isMissing =
       groupid && courseid === this.groupCourseId && this.groupCourseId && !groups.some(({ id }) => id === groupid);

@@ -235,6 +235,22 @@ test('an assignment opens that was added since the list of its course was stored
   expect(site.calls.length - before).toBe(1);
 });
 
+test('the settings name the parts of what nobody has written yet, and never of what the site keeps back', () => {
+  const configs = [{ subtype: 'assignsubmission' as const, plugin: 'onlinetext', name: 'enabled', value: '1' }];
+  const typesOf = (status?: string) =>
+    services
+      .get(AddonModAssignHelperProvider)
+      .getPluginsToEdit({ ...find('Reading diary'), configs }, status ? { status, plugins: [] } : undefined)
+      .map(({ type }) => type);
+  expect([undefined, 'new', 'reopened', 'draft', 'submitted'].map(typesOf)).toEqual([
+    ['onlinetext'],
+    ['onlinetext'],
+    ['onlinetext'],
+    [],
+    [],
+  ]);
+});
+
 test('people without a submission of their own can take an assignment along', async () => {
   const assign = find('Reading diary');
   site.world.getModule(assign.cmid)!.module.rights = { 'assign:submit': [] };
