@@ -303,12 +303,14 @@ export class CoreSite {
       isStored = true;
       preSets.onStored?.(...when);
     };
-    const found = find(await this.readByName(name, data, { ...preSets, onStored }));
+    const read = async (how: CoreSiteWSPreSets): Promise<T | undefined> =>
+      find(dropNull(await this.readByName(name, data, how)));
+    const found = await read({ ...preSets, onStored });
     if (found || !isStored || preSets.lastKnown) {
       return found;
     }
 
-    return find(await this.readByName(name, data, { ...preSets, onNewer: undefined, getFromCache: false }));
+    return read({ ...preSets, onNewer: undefined, getFromCache: false });
   }
 
   /** Whether the site hasn't answered lately. Then nobody should wait for it without need. */
