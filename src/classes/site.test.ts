@@ -108,6 +108,12 @@ describe('CoreSite', () => {
     expect(await read(courses[0].fullname!)).toBeTruthy();
     expect(server.calls).toEqual([COURSES, COURSES]);
 
+    // An entry has no null either, whether it was stored or has just come.
+    const data = { courses: [{ id: 1, fullname: 'Botany', idnumber: null }] };
+    server.faults.set(COURSES, { kind: 'text', text: JSON.stringify({ data }) });
+    await site.invalidate(COURSES);
+    expect([await read('Botany'), await read('Botany')]).toStrictEqual(Array(2).fill({ id: 1, fullname: 'Botany' }));
+
     fail();
     expect(await read('No such course')).toBeUndefined();
   });

@@ -303,14 +303,12 @@ export class CoreSite {
       isStored = true;
       preSets.onStored?.(...when);
     };
-    const read = async (how: CoreSiteWSPreSets): Promise<T | undefined> =>
-      find(dropNull(await this.readByName(name, data, how)));
-    const found = await read({ ...preSets, onStored });
+    const found = find(dropNull(await this.readByName(name, data, { ...preSets, onStored })));
     if (found || !isStored || preSets.lastKnown) {
       return found;
     }
 
-    return read({ ...preSets, onNewer: undefined, getFromCache: false });
+    return find(dropNull(await this.readByName(name, data, { ...preSets, onNewer: undefined, getFromCache: false })));
   }
 
   /** Whether the site hasn't answered lately. Then nobody should wait for it without need. */

@@ -53,7 +53,7 @@ export function newFilter(): AddonCalendarFilterRecord {
 
 /** Adds what the screens need. What depends on the time is worked out anew each time: the answer may be old. */
 export function toRecord(
-  { courseid, course, ...event }: AddonCalendarServerEvent,
+  { course, courseid = course?.id, ...event }: AddonCalendarServerEvent,
   site: Pick<CoreSite, 'getSiteHomeId' | 'now'>,
 ): AddonCalendarEventRecord {
   const { eventtype, modulename, categoryid, timestart, timeduration } = event;

@@ -17,9 +17,9 @@ test('a tap plays a content online, and the next time from the device, without a
   await expect(online.getByRole('heading', { name: 'The bowline' })).toBeVisible();
   await online.getByRole('button', { name: 'Out of its hole' }).click();
   await expect(online.getByText('Right', { exact: true })).toBeInViewport();
-  await app.goBack();
 
   await expect(async () => {
+    await app.goBack();
     await app.getByRole('button', { name: 'Knots', exact: true }).click();
     await expect(player.getByRole('img', { name: 'Downloaded' })).toBeVisible({ timeout: 2000 });
   }).toPass();

@@ -132,10 +132,20 @@ test('where the site gives time to hand in, an attempt whose time is up stays un
   await question(app, 2).getByLabel('Answer').fill('Osmosis');
   site.world.pass(290);
   await next(app);
-  await question(app, 3).getByLabel('Answer').fill('2');
+  await question(app, 3).getByLabel('Answer').fill('1');
   await expect(player(app).getByText('The time is up. Hand in your attempt now.')).toBeVisible({ timeout: 15000 });
   const [attempt] = attemptsAt(site.world);
-  expect(attempt.questions.slice(1).map(({ response }) => response['answer'])).toEqual(['Osmosis', '2']);
+  const answers = () => attempt.questions.slice(1).map(({ response }) => response['answer']);
+  expect(answers()).toEqual(['Osmosis', '1']);
+
+  // A teacher gives more time, and that ends as well.
+  attempt.extra = 3600;
+  site.world.pass(3580);
+  await player(app).getByRole('button', { name: 'Questions' }).click();
+  await app.getByRole('button', { name: 'Question 3' }).click();
+  await question(app, 3).getByLabel('Answer').fill('2');
+  await expect(player(app).getByText('The time is up. Hand in your attempt now.')).toBeVisible();
+  expect(answers()).toEqual(['Osmosis', '2']);
 
   // Whoever leaves comes back to the same.
   await app.goBack();

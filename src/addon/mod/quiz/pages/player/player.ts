@@ -502,6 +502,10 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     this.questions = data.questions;
     this.previousPage = this.quiz!.isSequential ? NO_PAGE : data.page - 1;
     this.nextPage = data.nextpage;
+    if (this.showSummary) {
+      // Whoever comes back from there has time again, which ends as the first did.
+      this.timeUpCalled = false;
+    }
     this.show('questions');
     this.reloadNavigaton = true;
     this.autoSave.startCheckChangesProcess(this.quiz!);
