@@ -45,7 +45,8 @@ export class CoreAutoFocusDirective implements OnInit, OnDestroy {
       const field = this.element.matches(FIELDS) ? this.element : this.element.querySelector<HTMLElement>(FIELDS);
       // A list to choose from has its button inside, once it has built itself.
       const target = field ?? this.element.shadowRoot?.querySelector('button');
-      if (target) {
+      // A form shows its fields once it knows what was written before.
+      if (target && getComputedStyle(target).visibility !== 'hidden') {
         target.focus();
       } else {
         this.timer = setTimeout(() => this.focus(), NEXT_TRY);

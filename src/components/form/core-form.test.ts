@@ -155,7 +155,10 @@ test('fifty criteria on one page after the other: errors at their fields, a draf
   form.noticeChanges();
   await vi.waitFor(async () => expect(await services.get(CoreOfflineStore).getAll(form.siteId)).toHaveLength(1));
   const again = makeForm<Step>({ offline: services.get(SurveyOffline) });
-  await open(again, 2);
+  const beginning = open(again, 2);
+  expect(again.isBeginning, 'nobody types into fields that only look empty').toBe(true);
+  await beginning;
+  expect(again.isBeginning).toBe(false);
   expect(again.value.answers[3].remark).toBe('Second page');
   expect(again.isRecovered).toBe(true);
 

@@ -195,6 +195,11 @@ export class CoreForm<Work extends object, Answer = any> {
     return this.is('unreadable');
   }
 
+  /** The device is still looking for what was written before. What is typed now would take the place of that. */
+  get isBeginning(): boolean {
+    return this.is('empty') && !!this.record;
+  }
+
   /** Whether a page with a save button of its own shows that button. */
   get canSave(): boolean {
     return this.isOpen && !this.isLocked;

@@ -15,7 +15,11 @@ import { CoreLockedDirective } from './locked';
   imports: [CoreFormStateComponent, CoreTranslatePipe],
   providers: [{ provide: CORE_FORM_AROUND, useExisting: forwardRef(() => CoreFormComponent) }],
   hostDirectives: [CoreLockedDirective],
-  host: { '(submit)': 'submit($event)', '[inert]': 'coreForm.isSaving' },
+  host: {
+    '(submit)': 'submit($event)',
+    '[inert]': 'coreForm.isSaving',
+    '[style.visibility]': "coreForm.isBeginning ? 'hidden' : null",
+  },
   template: `@if (!ownState || coreForm.isUnreadable) {
       <core-form-state [form]="coreForm" />
     }

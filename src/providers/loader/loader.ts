@@ -84,6 +84,8 @@ export interface CoreLoaderOptions<
   reloadOnReturn?: boolean;
   /** Whether the user has begun to change what is shown. It then stays until the user asks for something newer. */
   isEdited?(): boolean;
+  /** Whether the user has written something in it. It then stays in view, also when the site refuses the content now. */
+  hasUnsaved?(): boolean;
   /** Translation key of the message for an error that has none of its own. */
   errorMessage: string;
 }
@@ -483,7 +485,7 @@ export class CoreLoader<T, Choices = unknown, Answer = T, Load extends CoreLoad<
   private handleFailure(error: unknown, request: number, isUserWaiting: boolean): void {
     this.logger.warn('The screen could not be loaded', error);
     const { former } = this;
-    if (this.hasValue && (!isRefusal(error) || this.isEdited)) {
+    if (this.hasValue && (!isRefusal(error) || this.isEdited || this.options.hasUnsaved?.())) {
       if (isUserWaiting) {
         this.showError(error);
       }

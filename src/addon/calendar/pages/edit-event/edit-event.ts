@@ -128,6 +128,7 @@ export class AddonCalendarEditEventPage implements DoCheck, OnInit {
       const value = isNew ? { ...work, data: { ...work.data, ...this.beginData(eventTypes) } } : work;
       void this.eventForm.begin({ value, localId, about: 'new', isOnSite: work.eventid > 0 });
     },
+    hasUnsaved: () => this.eventForm.isChanged,
     errorMessage: 'addon.calendar.errorloadevent',
   });
 

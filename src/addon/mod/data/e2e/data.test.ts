@@ -231,3 +231,36 @@ test('a database whose teachers have written no templates shows all fields, and 
   await save(app);
   await expect(entry.getByText('Ginkgoaceae')).toBeVisible();
 });
+
+test('who was moved to another group writes there, and what is written stays in view when the site refuses the rest', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  const { course, data } = site.world.getModules('data').find(({ name }) => name === 'Herbarium')!;
+  const [morning, evening] = site.world.courses.find(({ id }) => id === course)!.groups;
+  await openCourse('Trees around us');
+  await app.getByText('Herbarium', { exact: true }).click();
+  await expect(card(app, 'Ginkgo').first()).toBeVisible();
+  const { id } = site.world.getUser('mina')!;
+  morning.members.delete(id);
+  evening.members.add(id);
+  // What was read just now would still count.
+  await app.waitForTimeout(3500);
+
+  await app.getByRole('button', { name: 'Add entry' }).click();
+  await form(app).getByLabel('Name', { exact: true }).fill('Elm');
+  await expect(form(app).getByRole('button', { name: /Evening/ })).toBeVisible();
+
+  site.faults.set('mod_data_get_fields', { kind: 'error', errorcode: 'x', message: 'Not now', final: true });
+  await app.waitForTimeout(3500);
+  site.calls.length = 0;
+  // As after a look into another application.
+  await app.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
+  await expect.poll(() => site.calls).toContain('mod_data_get_fields');
+  await app.waitForTimeout(500);
+  await expect(form(app).getByLabel('Name', { exact: true })).toHaveValue('Elm');
+  site.faults.clear();
+  await save(app);
+  await expect.poll(() => data.entries.at(-1)).toMatchObject({ userid: id, groupid: evening.id });
+});

@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 
 import { CoreAppProvider } from '@providers/app';
 import { CoreFeaturesProvider } from '@providers/features';
+import { CoreFileProvider } from '@providers/file';
 import { CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
 import { PracticeSite } from '@site/server';
@@ -221,6 +222,23 @@ test('an approval that was taken back stays so when the site has failed over an 
   await queue.sendAll(siteId);
 
   expect(entry).toMatchObject({ approved: false, contents: { [data.fields[0].id]: { content: 'Oak' } } });
+});
+
+test('a file arrives whose field was added while its form was open', async () => {
+  const { data } = place('Herbarium');
+  const services = createServices();
+  services.get(CoreFeaturesProvider).add([AddonModDataModule]);
+  const sites = services.get(CoreSitesProvider);
+  const { siteUrl, token } = await sites.getUserToken(site.url, 'ada', 'practice');
+  const siteId = await sites.newSite(siteUrl, token);
+  const [name, drawing] = [data.fields[0], data.fields.at(-1)];
+  const file = await services.get(CoreFileProvider).writeFile('tmp/leaf.jpg', 'leaf');
+
+  const work = workFor('Herbarium', `f_${name.id}`, 'Elm');
+  const files = [{ ...file, field: `f_${drawing.id}` }];
+  await services.get(AddonModDataOfflineProvider).save(work, { files }, siteId);
+
+  expect(data.entries.at(-1).contents[drawing.id].files).toMatchObject([{ filename: 'leaf.jpg' }]);
 });
 
 test('whatever goes wrong, what was done last with an entry holds', { timeout: 120000 }, async () => {

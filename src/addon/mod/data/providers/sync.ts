@@ -92,7 +92,8 @@ export class AddonModDataSyncProvider extends CoreSyncBaseProvider<AddonModDataW
     isKnown = false,
   ): Promise<AddonModDataEntryValues> {
     const all: AddonModDataEntryValues = { groupid, values };
-    for (const name of names.filter((field) => isKnown || files.some((file) => file.field === field))) {
+    // A field may be newer than the form in which its file was chosen.
+    for (const name of new Set([...(isKnown ? names : []), ...files.map(({ field = '' }) => field)])) {
       all[name as `f_${number}`] = await uploadFiles(name);
     }
 

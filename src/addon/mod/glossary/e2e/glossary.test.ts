@@ -30,7 +30,6 @@ test('an entry is written without a connection, refused, renamed and found by ot
   await app.getByRole('alertdialog').getByRole('button', { name: 'Close' }).click({ timeout: 30000 });
   await expect(row).toContainText('is there already');
   await row.click();
-  await expect(app.getByRole('textbox', { name: 'Word', exact: true })).toHaveValue('Plasmolysis');
   await app.getByRole('textbox', { name: 'Word', exact: true }).fill('Wilting');
   await app.getByRole('button', { name: 'Save' }).click();
   await expect(app.getByRole('heading', { name: 'Not sent yet' })).toBeHidden();

@@ -98,6 +98,7 @@ export class AddonModDataEditPage {
       return { data, fieldsArray, groupInfo, entry: answer?.entry };
     },
     onShown: (content) => void this.begin(content),
+    hasUnsaved: () => this.editForm.isChanged,
     errorMessage: 'addon.mod_data.errorloadingentry',
   });
 
@@ -128,6 +129,11 @@ export class AddonModDataEditPage {
       isOnSite: !!entry,
       localId,
     });
+    if (!entry && !localId) {
+      // The form may have opened with a stored answer, and the user may be in another group by now.
+      const { value } = this.editForm;
+      value.groupid = this.groups.validateGroupId(value.groupid, this.content.value!.groupInfo);
+    }
   }
 
   /** What somebody else has chosen meanwhile, as this user would read it. */

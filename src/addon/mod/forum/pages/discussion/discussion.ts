@@ -197,6 +197,7 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
       await this.forums.invalidateForum(this.cmId ?? 0, siteId);
     },
     onShown: (content) => this.show(content),
+    hasUnsaved: () => this.reply.form.isChanged,
     errorMessage: 'addon.mod_forum.errorgetdiscussion',
   });
 

@@ -93,6 +93,7 @@ export class AddonModForumNewDiscussionPage implements OnInit {
       ]);
     },
     onShown: (content) => this.show(content),
+    hasUnsaved: () => this.form.isChanged,
     errorMessage: 'addon.mod_forum.errorgetforum',
   });
 
