@@ -103,9 +103,12 @@ describe('CoreSite', () => {
         courses.find((course) => course.fullname === fullname),
       );
     const { courses } = await site.read(COURSES);
-    await site.amendWsCache(COURSES, {}, (answer) => answer.courses.pop());
+    await site.amendWsCache(COURSES, {}, (answer) => {
+      answer.courses.pop();
+      Object.assign(answer.courses[0], { summary: null });
+    });
+    expect(await read(courses[0].fullname!)).not.toHaveProperty('summary', null);
     expect(await read(courses.at(-1)!.fullname!)).toBeTruthy();
-    expect(await read(courses[0].fullname!)).toBeTruthy();
     expect(server.calls).toEqual([COURSES, COURSES]);
 
     // An entry has no null either, whether it was stored or has just come.

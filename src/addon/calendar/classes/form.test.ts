@@ -57,6 +57,8 @@ test.each<[Partial<AddonCalendarSubmitEventData>, string | undefined]>([
 test('an event that leaves its course and group leaves their names, too', () => {
   const named = { ...event, course: { id: 7, fullname: 'Orchestra', url: '' }, groupname: 'Strings' };
   const data = toFormData(named);
+  // Some sites name the course only by its link.
+  expect(toFormData({ ...named, courseid: undefined })).toEqual(data);
   expect(withForm(named, data)).toMatchObject({ course: named.course, groupname: 'Strings' });
   const own = withForm(named, { ...data, eventtype: 'user' });
   expect([own.course, own.groupname, own.courseid]).toEqual([undefined, undefined, undefined]);

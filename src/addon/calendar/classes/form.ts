@@ -4,7 +4,7 @@ import type { AddonCalendarServerEvent, AddonCalendarSubmitEventData } from '../
 export function toFormData(
   event: Partial<AddonCalendarServerEvent> & { timestart: number },
 ): AddonCalendarSubmitEventData {
-  const { eventtype = '', timestart, timeduration = 0, courseid, repeatid } = event;
+  const { eventtype = '', timestart, timeduration = 0, course, courseid = course?.id, repeatid } = event;
 
   return {
     name: event.name ?? '',

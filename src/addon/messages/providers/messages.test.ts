@@ -120,6 +120,17 @@ test('what was written before the device knew whose conversation it is stays wit
   expect((await textsFor('omar', 'mina')).filter((text) => text === 'Who are you?')).toHaveLength(1);
 });
 
+test('what is known of a conversation stays when the site can’t be asked again', async () => {
+  const reader = inServices(services, () => new AddonMessagesReader({ userId: idOf('omar') }));
+  const load = { siteId, preSets: {}, unchosen: {}, choices: undefined };
+  const known = await reader.readInfo(load);
+  // The page asks by the conversation's own id from now on, and nothing is stored by that.
+  reader.conversationId = known.conversation!.id;
+  site.faults.set('*', { kind: 'drop' });
+  await expect(reader.readInfo(load, known)).rejects.toThrow();
+  expect(await reader.readInfo(load)).toMatchObject({ isUnsure: true });
+});
+
 test('lists hear of what the user does once, and of what others do at the next check', async () => {
   const place = { userid: idOf('omar') };
   await messages.checkForChanges(siteId);

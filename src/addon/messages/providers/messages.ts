@@ -429,12 +429,12 @@ export class AddonMessagesProvider {
     await (await this.sites.getSite(siteId)).invalidate('core_message_get_preferences');
   }
 
-  /** What the user calls a conversation; also without a connection. */
+  /** Site text: what the user calls a conversation; also without a connection. */
   async getName(place: AddonMessagesPlace, siteId: string): Promise<string> {
     const site = await this.sites.getSite(siteId);
     const name =
       'userid' in place
-        ? (await site.findPerson(place.userid))?.fullname
+        ? escapeMarkup((await site.findPerson(place.userid))?.fullname ?? '')
         : await this.getConversation(place, siteId, { lastKnown: true }).then(
             (conversation) => conversation?.name,
             () => '',

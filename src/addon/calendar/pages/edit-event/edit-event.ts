@@ -146,7 +146,7 @@ export class AddonCalendarEditEventPage implements DoCheck, OnInit {
 
   get groups(): CoreGroupRecord[] {
     const groups = this.courseGroups.value ?? [];
-    const { groupid, groupname, courseid } = this.eventForm.value.original ?? {};
+    const { groupid, groupname, course, courseid = course?.id } = this.eventForm.value.original ?? {};
     // Teachers change events of groups that they aren't in.
     const isMissing =
       groupid && courseid === this.groupCourseId && this.groupCourseId && !groups.some(({ id }) => id === groupid);

@@ -136,8 +136,8 @@ export class AddonMessagesDiscussionPage implements AfterViewChecked, OnDestroy,
   });
 
   private readonly reader = new AddonMessagesReader(this.params);
-  readonly info = new CoreLoader<AddonMessagesInfo>({
-    fetch: (load) => this.reader.readInfo(load),
+  readonly info: CoreLoader<AddonMessagesInfo> = new CoreLoader<AddonMessagesInfo>({
+    fetch: (load) => this.reader.readInfo(load, this.info.value),
     invalidate: async (siteId) => this.place && this.messagesProvider.invalidateConversation(this.place, siteId),
     onShown: ({ conversation }) => (this.reader.conversationId ??= conversation?.id),
     errorMessage: 'addon.messages.errorwhileretrievingmessages',

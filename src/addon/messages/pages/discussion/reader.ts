@@ -71,14 +71,15 @@ export class AddonMessagesReader {
     this.hasShownFound = !this.foundId;
   }
 
-  async readInfo(load: CoreLoad): Promise<AddonMessagesInfo> {
+  /** @param known What the page shows already. It stays when the site can't be asked. */
+  async readInfo(load: CoreLoad, known?: AddonMessagesInfo): Promise<AddonMessagesInfo> {
     return this.askForInfo(load).catch(async (error) => {
-      if (isRefusal(error)) {
+      if (known || isRefusal(error)) {
         throw error;
       }
       const { userId, conversationId, wanted } = this;
       const place = userId ? { userid: userId } : { conversationid: conversationId! };
-      const title = wanted.title ?? this.textUtils.escapeHTML(await this.messages.getName(place, load.siteId));
+      const title = wanted.title ?? (await this.messages.getName(place, load.siteId));
 
       // The user can write all the same. If the other one takes no messages from them, the site says so later.
       return { title, isUnsure: true };

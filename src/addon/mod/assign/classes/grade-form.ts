@@ -136,7 +136,7 @@ export function entriesOfWork(
   locale: string,
 ): Partial<AddonModAssignGradeEntries> {
   return {
-    ...(grade !== undefined && { grade: scale ? (grade ?? 0) : writeGrade(grade, locale) }),
+    ...(grade !== undefined && { grade: scale?.length ? (grade ?? 0) : writeGrade(grade, locale) }),
     ...(outcomes && { outcomes: Object.fromEntries(outcomes.map(({ itemnumber, value }) => [itemnumber, value])) }),
     ...(applytoall !== undefined && { applyToAll: applytoall }),
     ...(addattempt !== undefined && { addAttempt: addattempt }),

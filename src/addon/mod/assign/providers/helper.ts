@@ -97,15 +97,15 @@ export class AddonModAssignHelperProvider {
 
   /**
    * What the user may edit. Before anything is handed in or graded a site may have no record of it: then the assignment's
-   * settings name the parts.
+   * settings name the parts. Where something was written that the site doesn't give, empty fields would take its place.
    */
   getPluginsToEdit(
     assign: AddonModAssignAssignRecord,
-    record?: { plugins?: AddonModAssignPluginRecord[] },
+    record?: { plugins?: AddonModAssignPluginRecord[]; status?: string },
     kind: AddonModAssignConfigRecord['subtype'] = 'assignsubmission',
   ): AddonModAssignPluginRecord[] {
-    if (record?.plugins?.length) {
-      return record.plugins;
+    if (record?.plugins?.length || ['draft', 'submitted'].includes(record?.status ?? '')) {
+      return record?.plugins ?? [];
     }
     const settings = (assign.configs ?? []).filter(({ subtype }) => subtype === kind);
 

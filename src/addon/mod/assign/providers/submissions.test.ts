@@ -97,6 +97,9 @@ test('text and files arrive once, also when answers get lost and the user writes
   site.faults.set('*', { kind: 'drop' });
   const { submission } = await provider.getSubmissionStatus(assign.id);
   expect(provider.getPluginText(submission!.plugins[0])).toBe('Third');
+  // Some sites write an empty text in place of none. An editor must not begin with that.
+  const text = { name: 'onlinetext', text: 'Third', source: '' };
+  expect(provider.getPluginText({ ...submission!.plugins[0], texts: [text] }, true)).toBe('Third');
 });
 
 test('files whose upload breaks follow later, each once', async () => {
@@ -233,6 +236,22 @@ test('an assignment opens that was added since the list of its course was stored
   const before = site.calls.length;
   await expect(provider.getAssignment(course, -1, siteId, { getFromCache: false })).rejects.toThrow();
   expect(site.calls.length - before).toBe(1);
+});
+
+test('the settings name the parts of what nobody has written yet, and never of what the site keeps back', () => {
+  const configs = [{ subtype: 'assignsubmission' as const, plugin: 'onlinetext', name: 'enabled', value: '1' }];
+  const typesOf = (status?: string) =>
+    services
+      .get(AddonModAssignHelperProvider)
+      .getPluginsToEdit({ ...find('Reading diary'), configs }, status ? { status, plugins: [] } : undefined)
+      .map(({ type }) => type);
+  expect([undefined, 'new', 'reopened', 'draft', 'submitted'].map(typesOf)).toEqual([
+    ['onlinetext'],
+    ['onlinetext'],
+    ['onlinetext'],
+    [],
+    [],
+  ]);
 });
 
 test('people without a submission of their own can take an assignment along', async () => {

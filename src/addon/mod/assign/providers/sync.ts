@@ -70,7 +70,11 @@ export class AddonModAssignSyncProvider extends CoreSyncBaseProvider<AddonModAss
       ...this.describeOthers(work.values.plugindata),
     ];
 
-    return { name: `${name}: ${work.username}`, link, text: parts.filter(Boolean).join('<br>') };
+    return {
+      name: `${name}: ${this.textUtils.escapeHTML(work.username)}`,
+      link,
+      text: parts.filter(Boolean).join('<br>'),
+    };
   }
 
   /** What was written in the fields of plugins that only the site knows. */
