@@ -58,6 +58,7 @@ describe('CoreSite', () => {
     expect(await site.readByName(GROUPS, params)).toEqual(data);
     // A default counts in place of a missing field only.
     expect(await site.read(GROUPS, params)).toStrictEqual(known);
+    expect(await site.readEntry(GROUPS, params, {}, ({ groups }) => groups[0])).toStrictEqual(known.groups[0]);
     expect(await site.getStoredAnswer(GROUPS, params)).toStrictEqual(known);
     expect(await site.getStoredAnswers(GROUPS)).toStrictEqual([known]);
     expect(await site.call(GROUPS, params)).toStrictEqual(known);
@@ -102,9 +103,12 @@ describe('CoreSite', () => {
         courses.find((course) => course.fullname === fullname),
       );
     const { courses } = await site.read(COURSES);
-    await site.amendWsCache(COURSES, {}, (answer) => answer.courses.pop());
+    await site.amendWsCache(COURSES, {}, (answer) => {
+      answer.courses.pop();
+      Object.assign(answer.courses[0], { summary: null });
+    });
+    expect(await read(courses[0].fullname!)).not.toHaveProperty('summary', null);
     expect(await read(courses.at(-1)!.fullname!)).toBeTruthy();
-    expect(await read(courses[0].fullname!)).toBeTruthy();
     expect(server.calls).toEqual([COURSES, COURSES]);
 
     // An entry has no null either, whether it was stored or has just come.

@@ -3,6 +3,8 @@ import { afterEach, expect, it, vi } from 'vitest';
 import type { CoreSite } from '@classes/site';
 import type { FileAnswer } from '@platform/packages/protocol';
 
+import { CoreSiteMedia } from '@providers/site-media';
+
 import { createServices } from '../../testing/services';
 import { CorePackageSources } from './sources';
 
@@ -30,4 +32,20 @@ it("fetches a student's files with the teacher's token, and nobody else's, howev
   }
   port1.close();
   expect(fetched.filter((url) => !url.startsWith(`${SITE}1/`))).toEqual([]);
+});
+
+it('says how new a file is, also when the site adds something to its address', async () => {
+  vi.stubGlobal('fetch', () => Promise.resolve(new Response('file')));
+  const services = createServices();
+  const getSource = vi.spyOn(services.get(CoreSiteMedia), 'getSource');
+  const files = [{ fileurl: `${SITE}1/a b.css?forcedownload=1`, timemodified: 7 }];
+  const source = services.get(CorePackageSources).find(`${SITE}1/game.html`, { site, files, folder: `${SITE}1/` })!;
+  const { port1, port2 } = new MessageChannel();
+  source.serve(port1, new AbortController().signal);
+  await new Promise((resolve) => {
+    port2.onmessage = resolve;
+    port2.postMessage({ id: 'a b.css', path: 'a b.css' });
+  });
+  port1.close();
+  expect(getSource).toHaveBeenCalledWith(`${SITE}1/a%20b.css`, expect.anything(), 7);
 });

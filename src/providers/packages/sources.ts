@@ -83,7 +83,10 @@ export class CorePackageSources {
       return undefined;
     }
 
-    const times = new Map(files.map(({ fileurl, timemodified }) => [plainAddress(fileurl!), timemodified]));
+    // A site may add something to the addresses that the links in a package leave out, such as "?forcedownload=1".
+    const times = new Map(
+      files.map(({ fileurl, timemodified }) => [plainAddress(fileurl!.split(/[?#]/)[0]), timemodified]),
+    );
     const load = async (url: string): Promise<Response> => {
       const source = await this.media.getSource(url, { ...owner, siteId: site.getId() }, times.get(url));
 

@@ -30,7 +30,11 @@ test('badges are there offline, with their pictures', async ({ app, context, sit
       await badge.getByRole('button', { name: 'Back' }).click();
       await list.getByRole('button', { name: /Hundred drops/ }).click();
 
-      return badge.getByRole('img', { name: /Hundred drops/ }).getAttribute('src');
+      // It gets its address a moment after it is there.
+      return badge
+        .getByRole('img', { name: /Hundred drops/ })
+        .and(app.locator('[src]'))
+        .getAttribute('src');
     })
     .not.toContain(site.url);
   site.faults.set('*', { kind: 'drop' });

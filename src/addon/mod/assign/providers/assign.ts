@@ -201,7 +201,7 @@ export class AddonModAssignProvider {
 
   /** @param asWritten As its author wrote it, to be edited. */
   getPluginText({ texts = [] }: AddonModAssignPluginRecord, asWritten = false): string {
-    return texts.map(({ text, source }) => (asWritten ? (source ?? text) : text)).join('');
+    return texts.map(({ text, source }) => (asWritten ? source || text : text)).join('');
   }
 
   getPluginFiles({ fileareas = [] }: AddonModAssignPluginRecord): CoreSiteFile[] {

@@ -97,6 +97,9 @@ test('text and files arrive once, also when answers get lost and the user writes
   site.faults.set('*', { kind: 'drop' });
   const { submission } = await provider.getSubmissionStatus(assign.id);
   expect(provider.getPluginText(submission!.plugins[0])).toBe('Third');
+  // Some sites write an empty text in place of none. An editor must not begin with that.
+  const text = { name: 'onlinetext', text: 'Third', source: '' };
+  expect(provider.getPluginText({ ...submission!.plugins[0], texts: [text] }, true)).toBe('Third');
 });
 
 test('files whose upload breaks follow later, each once', async () => {

@@ -115,7 +115,7 @@ export class AddonModDataFieldsDelegate extends CoreDelegate<AddonModDataFieldHa
       case 'latlong':
         return [text, content?.content1].filter(Boolean).join(', ');
       default:
-        return content?.files?.[0]?.fileurl ?? text;
+        return content?.files?.[0]?.fileurl || text;
     }
   }
 

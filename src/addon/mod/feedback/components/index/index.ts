@@ -181,7 +181,7 @@ export class AddonModFeedbackIndexComponent
     this.showTabs = access.canviewanalysis && (!access.isempty || access.canedititems);
     this.firstSelectedTab = this.indexOf(this.tab);
     this.hasAnalysis = !!analysis;
-    this.warning = analysis?.warning ?? refusal ?? '';
+    this.warning = analysis?.warning || refusal || '';
     const items = analysis?.items ?? [];
     this.items = items.flatMap((_, index) => (index % 2 ? [] : [items.slice(index, index + 2)]));
     this.dataRetrieved.emit(feedback);

@@ -91,7 +91,7 @@ export class AddonModForumEditPostPage {
       discussionid: this.params.discussionId,
       postid: id!,
       subject,
-      message: written ?? message,
+      message: written || message,
     };
   }
 }

@@ -157,7 +157,7 @@ export class AddonModGlossaryIndexComponent extends CoreCourseActivityIndexBaseC
   getDivider({ heading, timecreated, timemodified }: AddonModGlossaryListedEntry): string {
     switch (this.viewMode) {
       case 'category':
-        return heading ?? this.translate.instant('addon.mod_glossary.nocategory');
+        return heading || this.translate.instant('addon.mod_glossary.nocategory');
       case 'newest':
         return this.timeUtils.formatDate(timecreated * 1000, 'strftimedate');
       case 'updated':

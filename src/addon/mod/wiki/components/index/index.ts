@@ -274,8 +274,8 @@ export class AddonModWikiIndexComponent
     for (const subwiki of subwikis) {
       const { groupname, userfullname } = subwiki;
       // Where each member of a group has a wiki, the group stands above its members.
-      const label = userfullname ? (groupname ?? this.translate.instant('addon.mod_wiki.everybodysown')) : '';
-      groups.set(label, [...(groups.get(label) ?? []), { ...subwiki, name: userfullname ?? groupname ?? all }]);
+      const label = userfullname ? groupname || this.translate.instant('addon.mod_wiki.everybodysown') : '';
+      groups.set(label, [...(groups.get(label) ?? []), { ...subwiki, name: userfullname || groupname || all }]);
     }
 
     return [...groups].map(([label, entries]) => ({ label, subwikis: entries }));
