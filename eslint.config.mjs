@@ -32,6 +32,7 @@ const NOT_FOR_READERS = [
   'src/addon/mod/data/providers/sync.ts',
   'src/addon/mod/glossary/providers/glossary.ts',
   'src/addon/mod/lesson/providers/sync.ts',
+  'src/addon/mod/wiki/providers/wiki.ts',
   'src/components/offline-item/offline-item.ts',
   'src/core/courses/providers/helper.ts',
   'src/core/login/pages/email-signup/email-signup.ts',

@@ -58,6 +58,7 @@ describe('CoreSite', () => {
     expect(await site.readByName(GROUPS, params)).toEqual(data);
     // A default counts in place of a missing field only.
     expect(await site.read(GROUPS, params)).toStrictEqual(known);
+    expect(await site.readEntry(GROUPS, params, {}, ({ groups }) => groups[0])).toStrictEqual(known.groups[0]);
     expect(await site.getStoredAnswer(GROUPS, params)).toStrictEqual(known);
     expect(await site.getStoredAnswers(GROUPS)).toStrictEqual([known]);
     expect(await site.call(GROUPS, params)).toStrictEqual(known);

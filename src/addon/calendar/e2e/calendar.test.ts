@@ -68,6 +68,8 @@ test('an event that was written and changed offline stands in the calendar at on
 }) => {
   await signIn();
   await app.getByRole('tab', { name: 'Calendar' }).click();
+  // The days are there before their events.
+  await expect.poll(() => countToday(app)).toBeGreaterThan(0);
   const count = await countToday(app);
   await context.setOffline(true);
   await app.getByRole('button', { name: 'New event' }).click();
@@ -106,6 +108,8 @@ test('the filter asks the site for nothing, and twelve quick steps end in the sa
 }) => {
   await signIn();
   await app.getByRole('tab', { name: 'Calendar' }).click();
+  // The days are there before their events.
+  await expect.poll(() => countToday(app)).toBeGreaterThan(0);
   const count = await countToday(app);
   const calls = () => site.calls.filter((name) => name.startsWith('core_calendar')).length;
   const before = calls();

@@ -212,10 +212,9 @@ test('the first submission can be written where the site has no record of it, or
   site,
   openCourse,
 }) => {
-  let isKnown = true;
   changeAnswers(site, 'mod_assign_get_submission_status', (status) => delete status.submission);
   changeAnswers(site, 'mod_assign_get_assignments', ({ assignments }) => {
-    assignments.forEach((assign) => (assign.configs = isKnown ? assign.configs : []));
+    assignments.find(({ name }) => name === 'Essay outline')!.configs = [];
   });
   await openCourse(COURSE);
   await open(app, 'Until noon');
@@ -228,11 +227,9 @@ test('the first submission can be written where the site has no record of it, or
     .toMatchObject({ text: expect.stringContaining('first word') });
   expect(submissionsAt(site.world).at(-1)!.files).toHaveLength(1);
 
-  isKnown = false;
   await expect(form(app)).toBeHidden();
   await app.goBack();
   await open(app, 'Essay outline');
-  await app.getByRole('button', { name: 'Refresh' }).last().click();
   await app.getByRole('button', { name: 'Add submission' }).click();
   await expect(form(app).getByText("The app doesn't know what belongs in this submission.")).toBeVisible();
   await expect(form(app).getByRole('link', { name: 'Open in browser' })).toHaveAttribute('href', /module\?id=/);

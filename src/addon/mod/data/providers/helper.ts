@@ -3,11 +3,12 @@ import { Injectable, inject } from '@angular/core';
 import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreWrittenTemplate, repeated } from '@core/compile/written-template';
 import { CoreEventsProvider } from '@providers/events';
+import { CoreFilterProvider } from '@providers/filter/filter';
 import { isWaiting } from '@providers/offline/item';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
-import { escapeMarkup, toPlainText } from '@providers/utils/html';
+import { escapeMarkup } from '@providers/utils/html';
 
 import type { AddonModDataMode } from '../fields/field-base';
 import type { AddonModDataDatabaseRecord, AddonModDataEntryRecord, AddonModDataFieldRecord } from '../server';
@@ -51,6 +52,7 @@ export class AddonModDataHelperProvider {
   private readonly delegate = inject(AddonModDataFieldsDelegate);
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly events = inject(CoreEventsProvider);
+  private readonly filters = inject(CoreFilterProvider);
   private readonly offline = inject(AddonModDataOfflineProvider);
   private readonly sites = inject(CoreSitesProvider);
   private readonly translate = inject(CoreTranslateProvider);
@@ -106,7 +108,7 @@ export class AddonModDataHelperProvider {
     fields: AddonModDataFieldRecord[],
   ): CoreWrittenTemplate {
     const { listtemplate, listtemplateheader = '', listtemplatefooter = '' } = database;
-    const plain = fields.map(drawPlainly).join('');
+    const plain = fields.map((field) => drawPlainly(field, this.filters.plain(field.name))).join('');
     const text = {
       list: listtemplate
         ? `${listtemplateheader}${repeated(listtemplate)}${listtemplatefooter}`
@@ -239,8 +241,8 @@ export function nameInTemplate({ name }: AddonModDataFieldRecord): string {
 }
 
 /** A field below its name. */
-function drawPlainly(field: AddonModDataFieldRecord): string {
-  return `<p class="addon-mod-data-plain"><b>${escapeMarkup(toPlainText(field.name))}</b><br>${escapeMarkup(nameInTemplate(field))}</p>`;
+function drawPlainly(field: AddonModDataFieldRecord, name: string): string {
+  return `<p class="addon-mod-data-plain"><b>${escapeMarkup(name)}</b><br>${escapeMarkup(nameInTemplate(field))}</p>`;
 }
 
 function isIn(groupId: number, { groupid }: { groupid: number }): boolean {
