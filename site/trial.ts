@@ -23,7 +23,7 @@ export interface AnswerShapes {
 export const SHAPES_FILE = join(import.meta.dirname, '../.cache/answers.json');
 /** Texts that are markup also when no tag stands in them. Names for programs have neither capitals nor spaces. */
 const MARKUP =
-  /^((course|module|section|activity|item|category|discussion|forum|parent)?name|title|intro|(course)?summary|description|message|subject|text|html|label|concept|definition|content|contents|feedback|fullname)$/;
+  /^((course|module|section|activity|item|category|discussion|forum|parent)?name|title|intro|(course)?summary|description|message|subject|html|label|concept|definition|feedback|fullname)$/;
 const FILLINGS: Record<string, unknown> = { list: [], text: '' };
 
 const habit = process.env['PRACTICE_HABIT'] as PracticeHabit | undefined;
