@@ -21,7 +21,7 @@ export interface AnswerShapes {
 }
 
 export const SHAPES_FILE = join(import.meta.dirname, '../.cache/answers.json');
-/** Texts that are markup also when no tag stands in them. */
+/** Texts that are markup also when no tag stands in them. Names for programs have neither capitals nor spaces. */
 const MARKUP =
   /^((course|module|section|activity|item|category|discussion|forum|parent)?name|title|intro|(course)?summary|description|message|subject|text|html|label|concept|definition|content|contents|feedback|fullname)$/;
 const FILLINGS: Record<string, unknown> = { list: [], text: '' };
@@ -32,7 +32,9 @@ const answers: AnswerShapes | undefined =
 
 /** Writes an answer as another site would, when the practice site runs for that. */
 export function varyAnswer(name: string, answer: unknown): unknown {
-  const shape = answers?.functions[name];
+  // Names of people, groups, badges and competencies are no markup.
+  const isPlain = habit === 'codes' && /^(core_(badges|competency|group|site|user)|tool_mobile)_/.test(name);
+  const shape = isPlain ? undefined : answers?.functions[name];
 
   return shape === undefined ? answer : vary(JSON.parse(JSON.stringify(answer)), shape);
 }
@@ -48,14 +50,18 @@ function vary(value: any, shape: number | undefined): unknown {
   if (Array.isArray(value)) {
     return value;
   }
-  // The names of people are no markup.
-  const isPerson = 'profileimageurl' in value || 'userpictureurl' in value;
+  // Names of people and of plugins are no markup.
+  const isPlain = ['profileimageurl', 'userpictureurl', 'type'].some((name) => name in value);
   for (const [name, { kind, optional }] of Object.entries(fields)) {
     const part = value[name];
     if (habit === 'codes') {
       if (typeof part === 'boolean' && kind === 'flag') {
         value[name] = Number(part);
-      } else if (typeof part === 'string' && !isPerson && (/<\w/.test(part) || MARKUP.test(name))) {
+      } else if (
+        typeof part === 'string' &&
+        !isPlain &&
+        (/<\w/.test(part) || (MARKUP.test(name) && /[A-Z ]/.test(part)))
+      ) {
         value[name] = part.replace(/<[^>]*>|&#?\w+;|e/g, (found) => (found === 'e' ? '&#101;' : found));
       }
     } else if (optional && habit === 'null') {
