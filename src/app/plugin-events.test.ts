@@ -53,6 +53,7 @@ beforeEach(() => {
   const plugin = {
     on: (event: string) => (event === 'error' ? new Subject() : told),
     fireQueuedEvents: async () => undefined,
+    setApplicationIconBadgeNumber: async () => undefined,
   };
   services = createServices([
     { provide: NgZone, useValue: new NgZone({}) },

@@ -256,8 +256,9 @@ export class CoreOfflineQueue {
   /** Sends everything because the user wants that. Rejects with the reason when something still waits. */
   async sendNow(siteId: string): Promise<void> {
     let left: CoreOfflineItem[] = [];
-    // What has failed for the first time tells its reason with the second.
-    for (let round = 0; round < 2 && !left.some(({ problem }) => problem); round++) {
+    // What has failed for the first time tells its reason with the second, and one more round may only wait for a try that
+    // is under way.
+    for (let round = 0; round < 3 && !left.some(({ problem }) => problem); round++) {
       await this.sendAll(siteId);
       left = (await this.store.getAll(siteId)).filter(isWaiting);
       if (!left.length) {
