@@ -88,6 +88,17 @@ export function isRefusal(error: unknown): error is CoreRefusedError {
   return error instanceof CoreRefusedError && !canSendLater(error);
 }
 
+/** For what the site may keep from this user, such as what a group has written: the rest goes on without it. */
+export async function unlessRefused<T>(reading: Promise<T>): Promise<T | undefined> {
+  return reading.catch((error) => {
+    if (!isRefusal(error)) {
+      throw error;
+    }
+
+    return undefined;
+  });
+}
+
 /** Whether no dialog has to speak of it: the user knows it already. */
 export function isSilentError(error: unknown): boolean {
   return error instanceof CoreCanceledError || !!(error as { announced?: boolean } | undefined)?.announced;

@@ -458,6 +458,18 @@ export class CoreSite {
     return `${this.siteUrl}/help${page && `/${page}`}`;
   }
 
+  /**
+   * Asks for something small that each site answers. Whatever else answers in its place, such as a login page, fails.
+   *
+   * @param patience In milliseconds.
+   */
+  canBeReached(patience: number): Promise<boolean> {
+    return this.getPublicConfig(patience).then(
+      () => true,
+      () => false,
+    );
+  }
+
   /** Loads something with the login of the account. What isn't the site's gets no login. */
   fetch(url: string, options: RequestInit & { headers?: Record<string, string> } = {}): Promise<Response> {
     return this.containsUrl(url)

@@ -3,7 +3,7 @@ import { Injectable, inject } from '@angular/core';
 import { CoreError, CoreNetworkError, CoreWSError } from '@classes/errors';
 import type { CoreEvent, CoreSiteEvent } from '@classes/events';
 import type { ServerFunctionName, ServerParams } from '@classes/server';
-import { type CoreSite, type CoreSiteWSPreSets } from '@classes/site';
+import type { CoreSite, CoreSiteWSPreSets } from '@classes/site';
 import { CoreEventsProvider } from './events';
 import { CoreSitesProvider } from './sites';
 

@@ -1,8 +1,7 @@
 import { Component, Injector, inject } from '@angular/core';
 
 import { CoreMainTabsComponent } from '@components/main-tabs/main-tabs';
-import { CoreNavigatorProvider } from '@providers/nav/navigator';
-import { CoreModalLateralTransition } from '@providers/nav/transitions';
+import { CoreNavigatorProvider, SIDE_MODAL } from '@providers/nav/navigator';
 
 import { GALLERY_PARTS, GalleryPartComponent } from '../gallery-page';
 
@@ -106,17 +105,7 @@ export class GalleryMenusPage {
   private readonly navigator = inject(CoreNavigatorProvider);
 
   protected openContents(): void {
-    void this.navigator.openModal(
-      'GalleryEntryPage',
-      { name: 'Contents' },
-      {
-        cssClass: 'core-modal-lateral',
-        backdropDismiss: true,
-        enterAnimation: CoreModalLateralTransition.NAME,
-        leaveAnimation: CoreModalLateralTransition.NAME,
-      },
-      this.injector,
-    );
+    void this.navigator.openModal('GalleryEntryPage', { name: 'Contents' }, SIDE_MODAL, this.injector);
   }
 
   protected refresh(done: () => void): void {

@@ -227,12 +227,8 @@ export class CoreOfflineSender {
     return 'refused';
   }
 
-  /** Asks for something small that each site answers. Whatever else answers in its place, such as a login page, fails. */
-  async canReach(site: CoreSite): Promise<boolean> {
-    return site.getPublicConfig(PROBE_PATIENCE).then(
-      () => true,
-      () => false,
-    );
+  canReach(site: CoreSite): Promise<boolean> {
+    return site.canBeReached(PROBE_PATIENCE);
   }
 
   /** Tells the user that withdrawn work is still on the site. */

@@ -140,7 +140,8 @@ export class CorePackageStore {
   ): Promise<{ stored: CoreStoredPackage; onSite?: undefined } | { stored?: undefined; onSite: CorePackageOnSite }> {
     const stored = await this.find(owner);
     const onSite = await describeOnSite(content);
-    if (stored && (onSite.version === (await this.getVersion(owner)) || !(await this.canReach(owner)))) {
+    const { site } = await this.pools.open(owner.siteId);
+    if (stored && (onSite.version === (await this.getVersion(owner)) || !(await site.canBeReached(PATIENCE)))) {
       return { stored };
     }
 
@@ -204,15 +205,6 @@ export class CorePackageStore {
     await this.file.removeDir(placeOf(owner, version)).catch(() => undefined);
     await this.file.removeFile(`${placeOf(owner, version)}.json`).catch(() => undefined);
     await this.filepool.removeFilesByComponent(owner.siteId, COMPONENT, idOf(owner, version));
-  }
-
-  private async canReach({ siteId }: CorePackageOwner): Promise<boolean> {
-    const { site } = await this.pools.open(siteId);
-
-    return site.getPublicConfig(PATIENCE).then(
-      () => true,
-      () => false,
-    );
   }
 
   private async getVersion({ siteId, component, moduleId }: CorePackageOwner): Promise<string | undefined> {

@@ -1,7 +1,6 @@
 import { inject } from '@angular/core';
 
 import type { CoreSiteFile } from '@classes/attachment';
-import { isRefusal } from '@classes/errors';
 import { CoreSite, type CoreSiteWSPreSets } from '@classes/site';
 import { CoreConstants } from '@core/constants';
 import { type CoreDownloadProgress, CoreFilepoolProvider } from '@providers/filepool';
@@ -192,17 +191,6 @@ export abstract class CoreCourseModuleBasePrefetchHandler implements CoreCourseM
     await this.downloadFiles(module, all.flat(), options);
 
     return extra;
-  }
-
-  /** For what the site may keep from this user, such as what a group has written. The rest is downloaded without it. */
-  protected async unlessRefused<T>(reading: Promise<T>): Promise<T | undefined> {
-    return reading.catch((error) => {
-      if (!isRefusal(error)) {
-        throw error;
-      }
-
-      return undefined;
-    });
   }
 
   /** Stores files as belonging to the module, so that they count for its size and are deleted with it. */

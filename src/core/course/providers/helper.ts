@@ -1,7 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 
 import type { CoreSiteFile } from '@classes/attachment';
-import { CoreCanceledError, CoreError, CoreNetworkError, CoreWSError, isRefusal } from '@classes/errors';
+import { CoreCanceledError, CoreError, CoreNetworkError, CoreWSError, unlessRefused } from '@classes/errors';
 import { CoreConstants } from '@core/constants';
 import type { CoreCourseRecord } from '@core/courses/server';
 import { CoreAppProvider } from '@providers/app';
@@ -466,19 +466,9 @@ export class CoreCourseHelperProvider {
       this.options.prefetch(course, siteId),
       this.formats.prefetch(course, siteId),
       this.prefetchSummaries(sections, course.id, siteId),
-      this.prefetchGroups(course.id, siteId),
+      // What is written for one of the user's groups, such as an event, needs their names.
+      unlessRefused(this.groups.getUserGroupsInCourse(course.id, siteId, ONLY_FROM_SITE)),
     ]);
-  }
-
-  /** What is written for one of the user's groups, such as an event, needs their names. */
-  private async prefetchGroups(courseId: number, siteId: string): Promise<void> {
-    try {
-      await this.groups.getUserGroupsInCourse(courseId, siteId, ONLY_FROM_SITE);
-    } catch (error) {
-      if (!isRefusal(error)) {
-        throw error;
-      }
-    }
   }
 
   /** Gives the size of the activities, and of the packages in the texts of the course page that aren't stored yet. */

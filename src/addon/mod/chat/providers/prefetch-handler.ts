@@ -1,5 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 
+import { unlessRefused } from '@classes/errors';
 import {
   type CoreCourseDownloadOptions,
   CoreCourseModuleBasePrefetchHandler,
@@ -29,7 +30,7 @@ export class AddonModChatPrefetchHandler extends CoreCourseModuleBasePrefetchHan
     }
     const { groups } = await this.groups.getActivityGroupInfo(id, siteId, preSets);
     for (const groupId of groups.length ? groups.map((group) => group.id) : [0]) {
-      const sessions = await this.unlessRefused(this.chats.getSessions(chat.id, groupId, false, siteId, preSets));
+      const sessions = await unlessRefused(this.chats.getSessions(chat.id, groupId, false, siteId, preSets));
       for (const { sessionstart, sessionend } of sessions ?? []) {
         await this.chats.getSessionMessages(chat.id, sessionstart, sessionend, groupId, siteId, preSets);
       }

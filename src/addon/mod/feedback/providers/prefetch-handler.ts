@@ -1,5 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 
+import { unlessRefused } from '@classes/errors';
 import {
   type CoreCourseActivityContent,
   type CoreCourseDownloadOptions,
@@ -47,7 +48,7 @@ export class AddonModFeedbackPrefetchHandler extends CoreCourseModuleBasePrefetc
       const { groups } = await this.groups.getActivityGroupInfo(id, siteId, preSets);
       const groupIds = groups.length ? groups.map((group) => group.id) : [0];
       await Promise.all(
-        groupIds.map((groupId) => this.unlessRefused(this.feedbacks.getAnalysis(id, groupId, siteId, preSets))),
+        groupIds.map((groupId) => unlessRefused(this.feedbacks.getAnalysis(id, groupId, siteId, preSets))),
       );
     }
   }

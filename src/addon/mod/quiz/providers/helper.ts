@@ -2,8 +2,7 @@ import { Injectable, inject } from '@angular/core';
 
 import { CoreCanceledError, isRefusal } from '@classes/errors';
 import { CoreCoursePreflightProvider } from '@core/course/providers/preflight';
-import { CoreNavigatorProvider } from '@providers/nav/navigator';
-import { CoreModalLateralTransition } from '@providers/nav/transitions';
+import { CoreNavigatorProvider, SIDE_MODAL } from '@providers/nav/navigator';
 import type { CoreOfflineItem } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
@@ -153,16 +152,7 @@ export class AddonModQuizHelperProvider {
 
   /** Opens the list of questions at the side. */
   async openNavigation(page: AddonModQuizNavigationOwner, isReview = false): Promise<void> {
-    await this.navigator.openModal(
-      'AddonModQuizNavigationModalPage',
-      { isReview, page },
-      {
-        cssClass: 'core-modal-lateral',
-        backdropDismiss: true,
-        enterAnimation: CoreModalLateralTransition.NAME,
-        leaveAnimation: CoreModalLateralTransition.NAME,
-      },
-    );
+    await this.navigator.openModal('AddonModQuizNavigationModalPage', { isReview, page }, SIDE_MODAL);
   }
 
   describeQuiz(

@@ -14,9 +14,8 @@ import { CoreAppProvider } from '@providers/app';
 import { CoreFilterProvider } from '@providers/filter/filter';
 import { CoreLoggerProvider } from '@providers/logger';
 import { CoreAnnouncer } from '@providers/nav/announcer';
-import { CoreNavigatorProvider } from '@providers/nav/navigator';
+import { CoreNavigatorProvider, SIDE_MODAL } from '@providers/nav/navigator';
 import { CoreNavParams } from '@providers/nav/page-view';
-import { CoreModalLateralTransition } from '@providers/nav/transitions';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { toPlainText } from '@providers/utils/html';
@@ -207,16 +206,7 @@ export class AddonModChatChatPage implements OnDestroy, OnInit {
   }
 
   async showChatUsers(): Promise<void> {
-    const { data } = await this.navigator.openModal(
-      'AddonModChatUsersPage',
-      { sessionId: this.sessionId },
-      {
-        cssClass: 'core-modal-lateral',
-        backdropDismiss: true,
-        enterAnimation: CoreModalLateralTransition.NAME,
-        leaveAnimation: CoreModalLateralTransition.NAME,
-      },
-    );
+    const { data } = await this.navigator.openModal('AddonModChatUsersPage', { sessionId: this.sessionId }, SIDE_MODAL);
     const { talkTo, beepTo } = (data ?? {}) as Partial<AddonModChatUsersResult>;
     if (talkTo) {
       this.newMessage = `${talkTo}: ${this.newMessage}`;

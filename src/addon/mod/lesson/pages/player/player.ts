@@ -26,9 +26,8 @@ import { CoreEventsProvider } from '@providers/events';
 import { CoreLoader } from '@providers/loader/loader';
 import { CoreAnnouncer } from '@providers/nav/announcer';
 import { CoreNavController } from '@providers/nav/nav-controller';
-import { CoreNavigatorProvider } from '@providers/nav/navigator';
+import { CoreNavigatorProvider, SIDE_MODAL } from '@providers/nav/navigator';
 import { CoreNavParams, CorePageVisibility } from '@providers/nav/page-view';
-import { CoreModalLateralTransition } from '@providers/nav/transitions';
 import { CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
@@ -359,16 +358,7 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
         .catch((error) => this.domUtils.showErrorModal(error))
         .finally(() => (this.loadingMenu = false));
     }
-    await this.navigator.openModal(
-      'AddonModLessonMenuModalPage',
-      { page: this },
-      {
-        cssClass: 'core-modal-lateral',
-        backdropDismiss: true,
-        enterAnimation: CoreModalLateralTransition.NAME,
-        leaveAnimation: CoreModalLateralTransition.NAME,
-      },
-    );
+    await this.navigator.openModal('AddonModLessonMenuModalPage', { page: this }, SIDE_MODAL);
   }
 
   /** What stands on the screen was written in time, so it goes along. */

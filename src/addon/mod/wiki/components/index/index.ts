@@ -11,8 +11,7 @@ import { CoreTagProvider } from '@core/tag/providers/tag';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreLoader } from '@providers/loader/loader';
-import { CoreNavigatorProvider } from '@providers/nav/navigator';
-import { CoreModalLateralTransition } from '@providers/nav/transitions';
+import { CoreNavigatorProvider, SIDE_MODAL } from '@providers/nav/navigator';
 import { type CoreOfflineItem, isWaiting } from '@providers/offline/item';
 
 import { AddonModWikiOfflineProvider, type AddonModWikiWork } from '../../providers/offline';
@@ -203,12 +202,7 @@ export class AddonModWikiIndexComponent
         moduleId: this.module.id,
         courseId: this.courseId,
       },
-      {
-        cssClass: 'core-modal-lateral',
-        backdropDismiss: true,
-        enterAnimation: CoreModalLateralTransition.NAME,
-        leaveAnimation: CoreModalLateralTransition.NAME,
-      },
+      SIDE_MODAL,
     );
     const page = (data as AddonModWikiMapResult | undefined)?.goto;
     if (page && (page.id !== this.currentPageObj?.id || page.title !== this.currentPageObj?.title)) {
