@@ -78,8 +78,8 @@ export interface CoreCourseModuleRecord {
   /** Id of the course module: the component id of its files and the instance id of its texts' context. */
   id: number;
   /** Id of the activity among those of its type. */
-  instance?: number;
-  course?: number;
+  instance: number;
+  course: number;
   section?: number;
   name: string;
   /** The type, such as "quiz". */

@@ -1,4 +1,5 @@
 import type { CoreSiteFile } from '@classes/attachment';
+import type { WithId } from '@classes/server';
 import type { CoreRatingInfoRecord } from '@core/rating/server';
 import type { CoreTagRecord } from '@core/tag/server';
 
@@ -95,7 +96,7 @@ export interface AddonModForumPostsRecord {
   cmid: number;
   discussion: AddonModForumDiscussionRecord;
   /** All other posts that the user may read, the oldest first. */
-  posts: AddonModForumPostRecord[];
+  posts: WithId<AddonModForumPostRecord>[];
   /** Missing where posts aren't rated. */
   ratinginfo?: CoreRatingInfoRecord;
 }
@@ -158,11 +159,11 @@ declare module '@classes/server' {
     };
     mod_forum_add_post: {
       params: AddonModForumPostContent & { parent: number; isprivatereply: boolean };
-      answer: AddonModForumPostRecord;
+      answer: WithId<AddonModForumPostRecord>;
     };
     mod_forum_update_post: {
       params: AddonModForumPostContent & { postid: number };
-      answer: AddonModForumPostRecord;
+      answer: WithId<AddonModForumPostRecord>;
     };
     /** With the first post the whole discussion goes. */
     mod_forum_delete_post: { params: { postid: number }; answer: null };

@@ -1,9 +1,10 @@
+import type { WithId } from '@classes/server';
 import type { CoreTagRecord } from '@core/tag/server';
 
 declare module '@classes/server' {
   interface ServerFunctions {
     mod_wiki_get_wiki: { params: { cmid: number }; answer: AddonModWikiRecord };
-    mod_wiki_get_pages: { params: AddonModWikiPlace; answer: { pages: AddonModWikiPageRecord[] } };
+    mod_wiki_get_pages: { params: AddonModWikiPlace; answer: { pages: WithId<AddonModWikiPageRecord>[] } };
     mod_wiki_get_page_contents: { params: { pageid: number }; answer: { page: AddonModWikiPageContents } };
     /** At most 50 at once, for downloads. */
     mod_wiki_get_pages_contents: { params: { pageids: number[] }; answer: { pages: AddonModWikiPageContents[] } };

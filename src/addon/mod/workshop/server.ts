@@ -1,4 +1,5 @@
 import type { CoreSiteFile } from '@classes/attachment';
+import type { WithId } from '@classes/server';
 import type { CoreListPart } from '@providers/loader/list-loader';
 
 /** Whether something is asked for: a text, files, feedback. */
@@ -128,7 +129,7 @@ export interface AddonModWorkshopAssessmentRecord extends AddonModWorkshopPerson
   feedbackreviewerby?: AddonModWorkshopPerson;
   form?: AddonModWorkshopAssessmentFormRecord;
   /** What is assessed. */
-  submission?: AddonModWorkshopSubmissionRecord;
+  submission?: WithId<AddonModWorkshopSubmissionRecord>;
   /** Set by the application: it waits to be sent, or the site has refused it. */
   offline?: boolean;
   refused?: boolean;
@@ -170,14 +171,14 @@ export interface AddonModWorkshopPlace {
   /** In the order of the plan. */
   phases: AddonModWorkshopPhaseRecord[];
   /** The user's own. */
-  submission?: AddonModWorkshopSubmissionRecord;
+  submission?: WithId<AddonModWorkshopSubmissionRecord>;
   /** Once the workshop is closed. */
   usergrades?: AddonModWorkshopUserGradesRecord;
 }
 
 /** A submission with all that surrounds it. */
 export interface AddonModWorkshopSubmissionInfo {
-  submission: AddonModWorkshopSubmissionRecord;
+  submission: WithId<AddonModWorkshopSubmissionRecord>;
   canedit: boolean;
   candelete: boolean;
   /** The user may grade it and say something to its author; and choose whether everybody may read it in the end. */
@@ -194,7 +195,7 @@ declare module '@classes/server' {
     /** Those of a group, or of all: 0. */
     mod_workshop_get_submissions: {
       params: { workshopid: number; list: AddonModWorkshopList; groupid: number; from: number; count: number };
-      answer: CoreListPart<AddonModWorkshopSubmissionRecord>;
+      answer: CoreListPart<WithId<AddonModWorkshopSubmissionRecord>>;
     };
     /** What the user is to assess, without texts and forms. */
     mod_workshop_get_reviewer_assessments: {
@@ -215,7 +216,7 @@ declare module '@classes/server' {
      */
     mod_workshop_save_submission: {
       params: { workshopid: number; title?: string; content?: string; itemid?: number; deleted?: boolean };
-      answer: { submission?: AddonModWorkshopSubmissionRecord };
+      answer: { submission?: WithId<AddonModWorkshopSubmissionRecord> };
     };
     /** `data` is what the grading strategy makes of the answers. What isn't named stays as it is. */
     mod_workshop_save_assessment: {

@@ -73,7 +73,7 @@ export abstract class CoreCourseActivityIndexBaseComponent<Instance extends { na
 
   /** The sync id of the activity's offline work: see `syncIdOf` of its offline provider. */
   protected getSyncId(): number | string {
-    return this.module.instance!;
+    return this.module.instance;
   }
 
   /** Updates `hasOffline` and `hasRefused`. */

@@ -307,7 +307,7 @@ test('an activity that nobody can show leads to its explanation', async () => {
   const modules = services.get(CoreCourseModuleDelegate);
   modules.registerHandler({ name: 'quiz', modName: 'quiz', getData: () => ({ title: 'from the handler' }) });
   await modules.updateEnabledHandlers();
-  const quiz = { id: 5, name: 'Membranes', modname: 'quiz' };
+  const quiz = { id: 5, instance: 1, course: COURSE, name: 'Membranes', modname: 'quiz' };
   expect(modules.getDataForModule('quiz', quiz, COURSE).title).toBe('from the handler');
 
   vi.spyOn(services.get(CoreSitesProvider).getCurrentSite()!, 'isFeatureDisabled').mockImplementation(

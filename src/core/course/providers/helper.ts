@@ -118,7 +118,7 @@ export class CoreCourseHelperProvider {
             await this.course.getModule(moduleId, undefined, siteId).catch(() => known)
           : known;
       await this.modules.handlersLoaded();
-      const courseId = module.course!;
+      const courseId = module.course;
 
       if (loading.isAbandoned) {
         return;
@@ -172,7 +172,7 @@ export class CoreCourseHelperProvider {
   }
 
   async getModuleCourseIdByInstance(instance: number, modname: string, siteId?: string): Promise<number> {
-    return (await this.course.getModuleBasicInfoByInstance(instance, modname, siteId)).course!;
+    return (await this.course.getModuleBasicInfoByInstance(instance, modname, siteId)).course;
   }
 
   getCourseStatusIconAndTitleFromStatus(status: string): { icon: string; title: string } {

@@ -2,6 +2,7 @@ import { Injectable, inject } from '@angular/core';
 
 import { isRefusal } from '@classes/errors';
 import type { CoreSiteEvent } from '@classes/events';
+import type { WithId } from '@classes/server';
 import { type CoreSite, type CoreSiteWSPreSets } from '@classes/site';
 import { CoreConfigProvider } from '@providers/config';
 import { CoreEventsProvider } from '@providers/events';
@@ -288,7 +289,7 @@ export class AddonModForumProvider {
 }
 
 /** Takes a post into a stored discussion, in place of its older version. */
-export async function amendPost(site: CoreSite, discussionId: number, post: AddonModForumPostRecord): Promise<void> {
+export async function amendPost(site: CoreSite, discussionId: number, post: WithId<AddonModForumPostRecord>): Promise<void> {
   await site.amendWsCache('mod_forum_get_discussion', { discussionid: discussionId }, ({ discussion, posts }) => {
     const known = [discussion, ...posts].find(({ id }) => id === post.id);
     if (known) {

@@ -1,5 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 
+import type { WithId } from '@classes/server';
 import type { CoreOfflineSending } from '@providers/offline/queue';
 import { type CoreOfflineDescription, CoreSyncBaseProvider } from '@providers/offline/sync-base';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
@@ -77,7 +78,7 @@ export class AddonModForumSyncProvider extends CoreSyncBaseProvider<AddonModForu
     const { discussionid } = work;
     const postid = work.kind === 'edit' ? work.postid : earlier?.id;
     try {
-      const post: AddonModForumPostRecord = postid
+      const post: WithId<AddonModForumPostRecord> = postid
         ? await write('mod_forum_update_post', { ...content, postid })
         : await write('mod_forum_add_post', { ...content, ...replyOf(work) });
       await amendPost(site, discussionid, post);
@@ -107,7 +108,7 @@ export class AddonModForumViewsSyncProvider extends CoreSyncBaseProvider<AddonMo
   ): Promise<void> {
     await write('mod_forum_view_discussion', { discussionid, lastpostid });
     await site.amendWsCache('mod_forum_get_discussion', { discussionid }, ({ discussion, posts }) => {
-      [discussion, ...posts].forEach((post) => (post.postread ||= post.id! <= lastpostid));
+      [discussion, ...posts].forEach((post) => (post.postread ||= post.id <= lastpostid));
       discussion.numunread = posts.filter(({ postread }) => !postread).length;
     });
     await amendLists(forumid, discussionid, site, (listed) => [{ ...listed, numunread: 0 }]);

@@ -53,6 +53,6 @@ export class AddonModWikiLinksProvider {
   private async locate({ wikiid, groupid, userid }: AddonModWikiPlace, siteId: string) {
     const module = await this.course.getModuleBasicInfoByInstance(wikiid, 'wiki', siteId);
 
-    return { module, courseId: module.course!, wikiId: wikiid, groupId: groupid, userId: userid };
+    return { module, courseId: module.course, wikiId: wikiid, groupId: groupid, userId: userid };
   }
 }

@@ -1,4 +1,5 @@
 import type { CoreSiteFile } from '@classes/attachment';
+import type { WithId } from '@classes/server';
 import {
   type PracticeContext,
   PracticeError,
@@ -320,7 +321,7 @@ export function submissionRow(
   submission: PracticeSubmission,
   place: PracticeWorkshopPlace,
   context: PracticeContext,
-): AddonModWorkshopSubmissionRecord {
+): WithId<AddonModWorkshopSubmissionRecord> {
   const { data, instance } = place.module;
   const isTeacher = seesAll(place, context);
   const isAuthor = submission.user === context.user.id;
@@ -344,7 +345,7 @@ export function reportRow(
   submission: PracticeSubmission,
   place: PracticeWorkshopPlace,
   context: PracticeContext,
-): AddonModWorkshopSubmissionRecord {
+): WithId<AddonModWorkshopSubmissionRecord> {
   const { assessments } = place.module.data;
   const brief = (found: PracticeAssessment[]) => found.map(({ id }) => ({ id }));
   const received = assessments.filter((other) => other.submission === submission.id);
@@ -365,7 +366,7 @@ export function submissionRecord(
   submission: PracticeSubmission,
   place: PracticeWorkshopPlace,
   context: PracticeContext,
-): AddonModWorkshopSubmissionRecord {
+): WithId<AddonModWorkshopSubmissionRecord> {
   const { data } = place.module;
   const isAuthor = submission.user === context.user.id;
   const seesFeedback = seesAll(place, context) || (isAuthor && data.phase === CLOSED);

@@ -138,7 +138,7 @@ export class AddonModWorkshopProvider {
     const site = await this.sites.getSite(siteId);
     const { submissions } = await site.call('mod_workshop_get_whole_submissions', { submissionids });
     for (const { assessments, ...info } of submissions) {
-      await site.storeInWsCache('mod_workshop_get_submission', { submissionid: info.submission.id! }, info);
+      await site.storeInWsCache('mod_workshop_get_submission', { submissionid: info.submission.id }, info);
       for (const assessment of assessments) {
         await site.storeInWsCache('mod_workshop_get_assessment', { assessmentid: assessment.id }, assessment);
       }

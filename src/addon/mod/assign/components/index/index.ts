@@ -147,7 +147,7 @@ export class AddonModAssignIndexComponent extends CoreCourseActivityIndexBaseCom
   }
 
   protected override getSyncId(): number {
-    return this.assign?.id ?? this.module.instance!;
+    return this.assign?.id ?? this.module.instance;
   }
 
   private async getContent({ siteId, preSets }: CoreLoad): Promise<Content> {

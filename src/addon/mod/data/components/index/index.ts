@@ -83,7 +83,7 @@ export class AddonModDataIndexComponent extends CoreCourseActivityIndexBaseCompo
   readonly content = new CoreLoader<Content, Choice, Answer>({
     choices: { groupId: 0, search: NO_SEARCH },
     fetch: async ({ siteId, preSets, unchosen, choices: { groupId, search } }) => {
-      const dataId = this.module.instance!;
+      const dataId = this.module.instance;
       const [database, fields, groupInfo] = await Promise.all([
         this.databases.getDatabase(this.courseId, this.module.id, siteId, unchosen),
         this.databases.getFields(dataId, siteId, unchosen),
@@ -96,7 +96,7 @@ export class AddonModDataIndexComponent extends CoreCourseActivityIndexBaseCompo
     },
     addOwnWork: async (answer, { siteId, getItems, choices: { search } }) => {
       const { entries, fields, selectedGroup: groupId } = answer;
-      const items = await getItems(this.offline, this.module.instance!);
+      const items = await getItems(this.offline, this.module.instance);
       // Nobody on the device knows whether a new one would be found.
       const addsNew = !search.searching && !search.page;
 
@@ -108,8 +108,8 @@ export class AddonModDataIndexComponent extends CoreCourseActivityIndexBaseCompo
     invalidate: (siteId) =>
       Promise.all([
         this.databases.invalidateDatabaseData(this.courseId, siteId),
-        this.databases.invalidateFieldsData(this.module.instance!, siteId),
-        this.databases.invalidateEntriesData(this.module.instance!, siteId),
+        this.databases.invalidateFieldsData(this.module.instance, siteId),
+        this.databases.invalidateEntriesData(this.module.instance, siteId),
         this.groups.invalidateActivityGroupInfo(this.module.id, siteId),
       ]),
     onShown: ({ database, fields, access }) => {

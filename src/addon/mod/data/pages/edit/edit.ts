@@ -90,7 +90,7 @@ export class AddonModDataEditPage {
       const { module, courseId, entryId = 0 } = this.params;
       const [data, fieldsArray, groupInfo, answer] = await Promise.all([
         this.databases.getDatabase(courseId, module.id, siteId, preSets),
-        this.databases.getFields(module.instance!, siteId, preSets),
+        this.databases.getFields(module.instance, siteId, preSets),
         this.groups.getActivityGroupInfo(module.id, siteId, preSets),
         entryId > 0 ? this.databases.getEntry(entryId, 0, siteId, preSets) : undefined,
       ]);

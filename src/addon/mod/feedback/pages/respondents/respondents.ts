@@ -57,7 +57,7 @@ export class AddonModFeedbackRespondentsPage implements OnInit {
 
   private readonly params = inject(CoreNavParams<'AddonModFeedbackRespondentsPage'>).data;
   readonly moduleId = this.params.module.id;
-  readonly feedbackId = this.params.module.instance!;
+  readonly feedbackId = this.params.module.instance;
   readonly courseId = this.params.courseId;
   selectedGroup = this.params.group || 0;
   /** Of the response that was opened last. */

@@ -87,7 +87,7 @@ export class AddonModForumIndexComponent
   >({
     choices: {},
     fetch: async ({ siteId, preSets, unchosen, from, count, choices }) => {
-      const id = this.module.instance!;
+      const id = this.module.instance;
       const order = choices.order ?? (await this.forums.getSelectedSortOrder());
       const [{ forum, access }, { discussions, canloadmore }] = await Promise.all([
         this.forums.getForum(this.module.id, siteId, unchosen),
@@ -98,7 +98,7 @@ export class AddonModForumIndexComponent
     },
     addOwnWork: async (part, { getItems }) => {
       const known = new Set(part.items.map(({ discussion }) => discussion));
-      const items = (await getItems(this.offline, this.module.instance!)).filter(isDiscussion);
+      const items = (await getItems(this.offline, this.module.instance)).filter(isDiscussion);
       const isListed = ({ answer }: AddonModForumOfflineDiscussionRecord): boolean =>
         !!answer?.discussionids?.some((id: number) => known.has(id));
 

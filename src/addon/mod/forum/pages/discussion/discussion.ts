@@ -4,6 +4,7 @@ import { IonHeader } from '@ionic/angular/ion-header';
 import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
+import type { WithId } from '@classes/server';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreSplitViewComponent } from '@components/split-view/split-view';
 import { addTakenRatings } from '@core/rating/place';
@@ -171,7 +172,7 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
       const items = repliesIn(all, this.discussionId);
       const taken = items.filter(({ isTaken }) => isTaken);
       // What the site has made of the user's posts since it was asked for these.
-      const newest = new Map<number | undefined, AddonModForumPostRecord>(
+      const newest = new Map<number, WithId<AddonModForumPostRecord>>(
         taken.map((item) => [item.answer.id, item.answer]),
       );
       const known = new Set(posts.map(({ id }) => id));
@@ -184,7 +185,7 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
       return {
         ...answer,
         discussion: { ...discussion, ...newest.get(discussion.id) },
-        posts: [...posts, ...added.map((item): AddonModForumPostRecord => item.answer)]
+        posts: [...posts, ...added.map((item): WithId<AddonModForumPostRecord> => item.answer)]
           .filter(({ id }) => !changed.has(id))
           .map((post) => newest.get(post.id) ?? post),
         ratinginfo: addTakenRatings(answer.ratinginfo, ratings),
@@ -320,10 +321,10 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
 
     const [first, ...replies] = [discussion, ...posts].map((post) => {
       if (!post.postread) {
-        this.unread.add(post.id!);
+        this.unread.add(post.id);
       }
 
-      return { ...post, postread: !this.unread.has(post.id!), ...this.changesOf(post.id!, items), onSite: post };
+      return { ...post, postread: !this.unread.has(post.id), ...this.changesOf(post.id, items), onSite: post };
     });
     this.discussion = first as AddonModForumShownPost as AddonModForumDiscussionRecord;
     this.arrange([...replies, ...this.getUnsent(items)]);

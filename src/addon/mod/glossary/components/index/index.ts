@@ -94,7 +94,7 @@ export class AddonModGlossaryIndexComponent extends CoreCourseActivityIndexBaseC
     },
     addOwnWork: async (part, { getItems }) => {
       const known = new Set(part.items.map(({ id }) => id));
-      const items = await getItems(this.offline, this.module.instance!);
+      const items = await getItems(this.offline, this.module.instance);
 
       return { ...part, unsent: items.filter(({ answer }) => !known.has(answer?.entryid)) };
     },

@@ -56,9 +56,9 @@ export class AddonModLessonIndexComponent extends CoreCourseActivityIndexBaseCom
   private readonly time = inject(CoreTimeUtilsProvider);
 
   readonly content = new CoreLoader<Content, unknown, AddonModLessonAccess>({
-    fetch: ({ siteId, preSets }) => this.lessons.getAccess(this.module.instance!, siteId, preSets),
+    fetch: ({ siteId, preSets }) => this.lessons.getAccess(this.module.instance, siteId, preSets),
     addOwnWork: async (access, { siteId, getItems }) => {
-      const id = this.module.instance!;
+      const id = this.module.instance;
       const [items, memory] = await Promise.all([getItems(this.offline, id), this.memory.get(id, siteId)]);
 
       return {
@@ -67,7 +67,7 @@ export class AddonModLessonIndexComponent extends CoreCourseActivityIndexBaseCom
         ...this.helper.getState(access, items, memory, this.time.timestamp()),
       };
     },
-    invalidate: (siteId) => this.lessons.invalidateLesson(this.module.instance!, siteId),
+    invalidate: (siteId) => this.lessons.invalidateLesson(this.module.instance, siteId),
     onShown: (shown) => {
       const { lesson } = shown.access;
       this.description = lesson.intro || this.description;
@@ -113,7 +113,7 @@ export class AddonModLessonIndexComponent extends CoreCourseActivityIndexBaseCom
     this.showSpinner = true;
     this.passwordProblem = '';
     try {
-      if (await this.lessons.enter(this.module.instance!, input.value, this.siteId)) {
+      if (await this.lessons.enter(this.module.instance, input.value, this.siteId)) {
         await this.content.reload(true);
       } else {
         this.passwordProblem = 'addon.mod_lesson.wrongpassword';
@@ -129,7 +129,7 @@ export class AddonModLessonIndexComponent extends CoreCourseActivityIndexBaseCom
   private play(how: { isContinued?: boolean; reviewId?: string }): void {
     void this.navCtrl?.push('AddonModLessonPlayerPage', {
       courseId: this.courseId,
-      lessonId: this.module.instance!,
+      lessonId: this.module.instance,
       ...how,
     });
   }

@@ -183,7 +183,7 @@ export class AddonModQuizIndexComponent
   }
 
   private async read({ siteId, preSets }: CoreLoad): Promise<QuizAnswer> {
-    const id = this.module.instance!;
+    const id = this.module.instance;
     const [record, access, userAttempts, result, options] = await Promise.all([
       this.quizProvider.getQuiz(this.courseId, this.module.id, siteId, preSets),
       this.quizProvider.getAccessInformation(id, siteId, preSets),
@@ -201,7 +201,7 @@ export class AddonModQuizIndexComponent
     { record, access, userAttempts, result, options }: QuizAnswer,
     { siteId, getItems }: CoreOwnWorkAccess,
   ): Promise<QuizContent> {
-    const id = this.module.instance!;
+    const id = this.module.instance;
     const [items, syncTime] = await Promise.all([
       getItems(this.offline, id),
       this.sync.getReadableSyncTime(id, siteId),
@@ -252,6 +252,6 @@ export class AddonModQuizIndexComponent
   }
 
   protected override getSyncId(): number {
-    return this.quiz?.id ?? this.module.instance!;
+    return this.quiz?.id ?? this.module.instance;
   }
 }

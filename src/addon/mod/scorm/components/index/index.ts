@@ -206,7 +206,7 @@ export class AddonModScormIndexComponent extends CoreCourseActivityIndexBaseComp
   }
 
   protected override getSyncId(): number {
-    return this.scorm?.id ?? this.module.instance!;
+    return this.scorm?.id ?? this.module.instance;
   }
 
   private get owner(): CorePackageOwner {

@@ -198,7 +198,7 @@ export class AddonModWikiEditPage implements OnDestroy, OnInit {
     if (!this.module?.id) {
       this.module = await this.course.getModuleBasicInfoByInstance(this.params.wikiId, 'wiki', siteId);
     }
-    this.courseId ??= this.module.course!;
+    this.courseId ??= this.module.course;
   }
 
   /** To the page as it is now, unless it lies below the editor already. */

@@ -94,7 +94,7 @@ export class AddonModWorkshopIndexComponent
 
   readonly content = new CoreLoader<Content, unknown, Answer>({
     fetch: async ({ siteId, preSets }) => {
-      const read = () => this.workshops.getReviewerAssessments(this.module.instance!, siteId, preSets);
+      const read = () => this.workshops.getReviewerAssessments(this.module.instance, siteId, preSets);
       const known = await this.workshops.getKnownWorkshop(this.module.id, siteId);
       // Whoever has nothing to assess is told so. Both are asked for together, since a site may be slow.
       const early = !known || assesses(known) ? read().catch(() => undefined) : undefined;
