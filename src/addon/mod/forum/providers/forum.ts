@@ -289,7 +289,11 @@ export class AddonModForumProvider {
 }
 
 /** Takes a post into a stored discussion, in place of its older version. */
-export async function amendPost(site: CoreSite, discussionId: number, post: WithId<AddonModForumPostRecord>): Promise<void> {
+export async function amendPost(
+  site: CoreSite,
+  discussionId: number,
+  post: WithId<AddonModForumPostRecord>,
+): Promise<void> {
   await site.amendWsCache('mod_forum_get_discussion', { discussionid: discussionId }, ({ discussion, posts }) => {
     const known = [discussion, ...posts].find(({ id }) => id === post.id);
     if (known) {
