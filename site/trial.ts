@@ -24,6 +24,8 @@ export const SHAPES_FILE = join(import.meta.dirname, '../.cache/answers.json');
 /** Texts that are markup also when no tag stands in them. Names for programs have neither capitals nor spaces. */
 const MARKUP =
   /^((course|module|section|activity|item|category|discussion|forum|parent)?name|title|intro|(course)?summary|description|message|subject|html|label|concept|definition|feedback|fullname)$/;
+/** Records whose absence says something: a user is gone, nobody has written yet, a conversation is one of a group. */
+const TELLING = /^(user|conversation|otherUser)$/;
 const FILLINGS: Record<string, unknown> = { list: [], text: '' };
 
 const habit = process.env['PRACTICE_HABIT'] as PracticeHabit | undefined;
@@ -70,7 +72,7 @@ function vary(value: any, shape: number | undefined): unknown {
       value[name] ??= FILLINGS[kind];
     } else if (
       optional &&
-      ((habit === 'bare' && !name.endsWith('name')) ||
+      ((habit === 'bare' && !name.endsWith('name') && !TELLING.test(name)) ||
         part === null ||
         part === '' ||
         (Array.isArray(part) && !part.length))

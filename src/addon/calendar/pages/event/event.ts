@@ -255,7 +255,7 @@ export class AddonCalendarEventPage implements OnDestroy, OnInit {
   }
 
   /** @returns Whether the whole series is meant. */
-  private async askWhatToDelete({ repeatid, eventcount = 1 }: AddonCalendarEventRecord): Promise<boolean> {
+  private async askWhatToDelete({ repeatid, eventcount }: AddonCalendarEventRecord): Promise<boolean> {
     if (repeatid && eventcount > 1) {
       return this.domUtils.showChoice(this.translate.instant('addon.calendar.deleteseries'), [
         { text: this.translate.instant('addon.calendar.onlythisevent'), value: false },
