@@ -60,8 +60,8 @@ export interface CoreCourseCompletionRecord {
 export interface CoreCourseModuleContentRecord {
   type: 'file' | 'url' | 'content';
   filename: string;
-  /** Path of the folder that holds the file, as in "/pictures/". */
-  filepath?: string;
+  /** Path of the folder that holds the file, as in "/pictures/"; "/" for none. */
+  filepath: string;
   filesize?: number;
   fileurl: string;
   content?: string;
