@@ -10,9 +10,10 @@ declare module '@classes/server' {
       params: { courseid: number };
       answer: { sections: CoreCourseSectionRecord[]; warnings?: CoreWSWarning[] };
     };
+    /** With all files, which a course may leave out. */
     core_course_get_module: {
       params: { cmid: number };
-      answer: { module: CoreCourseModuleRecord };
+      answer: { module: CoreCourseModuleRecord & { contents: CoreCourseModuleContentRecord[] } };
     };
     core_course_get_module_by_instance: {
       params: { modname: string; instance: number };
