@@ -67,7 +67,8 @@ export interface CoreCourseModuleContentRecord {
   fileurl: string;
   content?: string;
   timecreated?: number;
-  timemodified?: number;
+  /** In seconds. It tells whether a copy on the device is current. */
+  timemodified: number;
   sortorder?: number;
   mimetype?: string;
   isexternalfile?: boolean;
