@@ -20,7 +20,7 @@ export interface ServerFunctions {
   tool_mobile_create_autologin_key: { params: { privatetoken: string }; answer: { autologinurl: string; key: string } };
   core_auth_create_token: {
     params: { username: string; password: string; service: string };
-    answer: { token: string; privatetoken?: string };
+    answer: { token: string; privatetoken: string };
   };
   /** Ends the token that calls, with everything that came with it or was opened with it. */
   core_auth_end_login: { params: { privatetoken: string }; answer: Record<string, never> };
