@@ -76,10 +76,7 @@ function vary(value: any, shape: number | undefined): unknown {
       value[name] ??= FILLINGS[kind];
     } else if (
       optional &&
-      ((habit === 'bare' && !KEPT.test(name)) ||
-        part === null ||
-        part === '' ||
-        (Array.isArray(part) && !part.length))
+      ((habit === 'bare' && !KEPT.test(name)) || part === null || part === '' || (Array.isArray(part) && !part.length))
     ) {
       delete value[name];
     }
