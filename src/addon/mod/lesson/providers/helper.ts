@@ -262,7 +262,7 @@ export class AddonModLessonHelperProvider {
     given: AddonModLessonGiven = {},
     isReview = false,
   ): AddonModLessonQuestion {
-    const { id, type, answers, multi, choices = [] } = page;
+    const { id, type, answers, multi, choices } = page;
     const question = {
       hiddenInputs: [{ name: 'pageid', value: String(id) }],
       submitLabel: this.translate.instant(isReview ? 'addon.mod_lesson.continue' : 'addon.mod_lesson.submit'),
@@ -304,7 +304,7 @@ export class AddonModLessonHelperProvider {
         return {
           ...question,
           template: 'multichoice',
-          multi: !!multi,
+          multi,
           controlName: 'answer',
           options: answers.map((answer) => ({
             id: `addon-mod_lesson-option-${answer.id}`,

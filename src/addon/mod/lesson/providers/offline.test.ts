@@ -57,7 +57,7 @@ async function open(name: string) {
   return { state, sitting, place: await sitting.open() };
 }
 
-function answerTo({ id, type, answers, choices = [] }: AddonModLessonShownPage) {
+function answerTo({ id, type, answers, choices }: AddonModLessonShownPage) {
   const given: Partial<Record<string, AddonModLessonGiven>> = {
     content: { button: answers.at(-1)?.id },
     essay: { text: '<p>By night</p>' },
@@ -120,7 +120,15 @@ test('a clock that is set back while the application is closed gives no more tim
 
 test('whoever is asked for markup may answer with it', () => {
   const helper = services.get(AddonModLessonHelperProvider);
-  const question = helper.getQuestion({ id: 1, type: 'shortanswer', title: '', contents: '', answers: [] });
+  const question = helper.getQuestion({
+    id: 1,
+    type: 'shortanswer',
+    title: '',
+    multi: false,
+    choices: [],
+    contents: '',
+    answers: [],
+  });
   expect(['<b>', ' '].map((answer) => helper.findMissing(question, { answer }))).toEqual([undefined, 'answer']);
 });
 
