@@ -146,10 +146,9 @@ export interface AddonModQuizAttemptSummaryRecord extends AddonModQuizProgress {
 
 export interface AddonModQuizSummaryQuestion extends Pick<
   CoreQuestionRecord,
-  'slot' | 'type' | 'page' | 'number' | 'state' | 'status'
+  'slot' | 'type' | 'page' | 'number' | 'state' | 'status' | 'answered'
 > {
-  /** They decide whether what was answered on a device still counts: without them it would be given up. */
-  answered: number;
+  /** Without it nobody could tell whether what was answered on a device still counts, and it would be given up. */
   sequencecheck: CoreQuestionSequenceCheck;
 }
 
