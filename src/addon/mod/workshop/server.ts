@@ -174,7 +174,7 @@ export interface AddonModWorkshopCriterionRecord {
 export interface AddonModWorkshopAssessmentFormRecord {
   fields: AddonModWorkshopCriterionRecord[];
   /** How many of them are shown. */
-  dimenssionscount?: number;
+  dimenssionscount: number;
   /** What the reviewer has answered, as it was sent. */
   data?: Record<string, any>;
 }
