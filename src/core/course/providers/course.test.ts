@@ -215,14 +215,17 @@ test('the files of a module are not taken from the device when they have to be c
   expect(module.contents).toBe(contents);
 });
 
-test('the files of a module whose course only counts them are asked for, and are never taken for none', async () => {
-  const module = await findModule('What is a cell?');
+test.each([
+  ['What is a cell?', true],
+  ['Before you start', false],
+])('the files of "%s", which its course counts or leaves out, are never taken for none', async (name, isCounted) => {
+  const module = await findModule(name);
   const { contents = [] } = module;
   const account = services.get(CoreSitesProvider).getCurrentSite()!;
   await account.amendWsCache('core_course_get_contents', { courseid: COURSE }, ({ sections }) => {
     const stored = sections.flatMap(({ modules }) => modules).find(({ id }) => id === module.id)!;
     delete stored.contents;
-    stored.contentsinfo = { filescount: contents.length, filessize: 1, lastmodified: 1 };
+    stored.contentsinfo = isCounted ? { filescount: contents.length, filessize: 1, lastmodified: 1 } : undefined;
   });
   delete module.contents;
   goOffline(true);

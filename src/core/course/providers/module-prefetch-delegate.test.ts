@@ -423,7 +423,9 @@ test('with a course come the pictures of its sections, and with the main file of
   await services.get(CoreCourseHelperProvider).confirmAndPrefetchCourse({ id: COURSE });
   expect(await filepool.getFileStateByUrl(siteId, urls[0])).toBe('downloaded');
 
-  const contents = urls.slice(1).map((fileurl) => ({ type: 'file' as const, filename: 'x.txt', fileurl }));
+  const contents = urls
+    .slice(1)
+    .map((fileurl) => ({ type: 'file' as const, filename: 'x.txt', filepath: '/', timemodified: 1, fileurl }));
   const module = { id: 9999, instance: 1, course: COURSE, name: 'Files', modname: 'unknown', contents };
   await services.get(CoreCourseHelperProvider).downloadModuleAndOpenFile(module, COURSE, 'Test');
   expect(await filepool.getFilesByComponent(siteId, 'Test', 9999)).toHaveLength(2);
