@@ -4,7 +4,8 @@ import { join } from 'node:path';
 /**
  * How other sites may write the same answers: without optional fields that have nothing in them, with "" and [] or with
  * null in place of missing ones, or with letters as character codes and 1 for true. `bare` leaves out everything that is
- * optional, except for names, so that much is really missing; only look for screens that fail or wait for ever.
+ * optional, except for names and addresses of files, so that much is really missing; only look for screens that fail or
+ * wait for ever.
  */
 export const PRACTICE_HABITS = ['missing', 'empty', 'null', 'codes', 'bare'] as const;
 export type PracticeHabit = (typeof PRACTICE_HABITS)[number];
@@ -70,7 +71,7 @@ function vary(value: any, shape: number | undefined): unknown {
       value[name] ??= FILLINGS[kind];
     } else if (
       optional &&
-      ((habit === 'bare' && !name.endsWith('name')) ||
+      ((habit === 'bare' && !/name$|^fileurl$/.test(name)) ||
         part === null ||
         part === '' ||
         (Array.isArray(part) && !part.length))

@@ -12,7 +12,7 @@
  * names that a site gives there are `readByName` and `callByName`.
  */
 export interface ServerFunctions {
-  core_site_get_info: { params: Record<string, never>; answer: CoreSiteInfoRecord };
+  core_site_get_info: { params: Record<string, never>; answer: CoreSiteInfoRecord & { filekey: string } };
   /** The answer of a call that the site has carried out. One that it doesn't know it will never carry out. */
   core_site_withdraw_call: { params: { callid: string }; answer: { answer?: unknown } };
   tool_mobile_get_config: { params: Record<string, never>; answer: CoreSiteConfigRecord };
@@ -20,7 +20,7 @@ export interface ServerFunctions {
   tool_mobile_create_autologin_key: { params: { privatetoken: string }; answer: { autologinurl: string; key: string } };
   core_auth_create_token: {
     params: { username: string; password: string; service: string };
-    answer: { token: string; privatetoken?: string };
+    answer: { token: string; privatetoken: string };
   };
   /** Ends the token that calls, with everything that came with it or was opened with it. */
   core_auth_end_login: { params: { privatetoken: string }; answer: Record<string, never> };
@@ -89,7 +89,10 @@ export interface CoreSiteInfoRecord {
   uploadfiles?: boolean | number;
   usermaxuploadfilesize?: number;
   advancedfeatures?: { name: string; value: boolean | number }[];
-  /** Opens the user's files in addresses that can carry no header. It opens nothing else. */
+  /**
+   * Opens the user's files in addresses that can carry no header. It opens nothing else. The device may have lost it, and
+   * asks the site again.
+   */
   filekey?: string;
   userissiteadmin?: boolean;
 }

@@ -258,12 +258,12 @@ export class CoreSite {
    *
    * @param find Looks for it among the stored answers.
    */
-  async readOrFind<N extends ServerFunctionName>(
+  async readOrFind<N extends ServerFunctionName, Found = ServerAnswer<N>>(
     name: N,
     data: ServerParams<N>,
     preSets: CoreSiteWSPreSets,
-    find: () => Promise<ServerAnswer<N> | undefined>,
-  ): Promise<ServerAnswer<N>> {
+    find: () => Promise<Found | undefined>,
+  ): Promise<ServerAnswer<N> | Found> {
     const { onNewer, ...strict } = preSets;
     const takesOld = !!onNewer || !!preSets.lastKnown;
     const found = takesOld && !(await this.cache.get(name, data)) ? await find() : undefined;

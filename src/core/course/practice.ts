@@ -1,3 +1,4 @@
+import type { ServerAnswer } from '@classes/server';
 import { escape, page } from '@core/login/practice';
 import {
   type PracticeContext,
@@ -10,7 +11,7 @@ import {
 } from '@site/practice';
 import type { PracticeCourse, PracticeModule, PracticeSection, PracticeWorld } from '@site/world';
 
-import type { CoreCourseCompletionRecord, CoreCourseModuleRecord, CoreCourseSectionRecord } from './server';
+import type { CoreCourseCompletionRecord, CoreCourseSectionRecord } from './server';
 
 const STEALTH_SECTION = -1;
 const TYPES: Record<string, string> = {
@@ -25,6 +26,8 @@ const TYPES: Record<string, string> = {
   scorm: 'Learning package',
   url: 'Link',
 };
+
+type ModuleWithFiles = ServerAnswer<'core_course_get_module'>['module'];
 
 export default definePractice({
   functions: {
@@ -169,7 +172,7 @@ function addThousandSteps(world: PracticeWorld): void {
 }
 
 /** What a course lists may be looked up while it is closed too. */
-function recordOf(cmid: number, context: PracticeContext): CoreCourseModuleRecord {
+function recordOf(cmid: number, context: PracticeContext): ModuleWithFiles {
   const listed = context.world.getModule(Number(cmid));
   const isClosed =
     listed?.module.availabilityinfo &&
@@ -211,7 +214,7 @@ function moduleRecord(
   section: PracticeSection,
   module: PracticeModule,
   context: PracticeContext,
-): CoreCourseModuleRecord {
+): ModuleWithFiles {
   const { site, world } = context;
   const uservisible = may('core:viewhidden', { course }, context) || !module.availabilityinfo;
   const contents = (module.files ?? []).map((path) => {

@@ -10,9 +10,10 @@ declare module '@classes/server' {
       params: { courseid: number };
       answer: { sections: CoreCourseSectionRecord[]; warnings?: CoreWSWarning[] };
     };
+    /** With all files, which a course may leave out. */
     core_course_get_module: {
       params: { cmid: number };
-      answer: { module: CoreCourseModuleRecord };
+      answer: { module: CoreCourseModuleRecord & { contents: CoreCourseModuleContentRecord[] } };
     };
     core_course_get_module_by_instance: {
       params: { modname: string; instance: number };
@@ -60,13 +61,14 @@ export interface CoreCourseCompletionRecord {
 export interface CoreCourseModuleContentRecord {
   type: 'file' | 'url' | 'content';
   filename: string;
-  /** Path of the folder that holds the file, as in "/pictures/". */
-  filepath?: string;
+  /** Path of the folder that holds the file, as in "/pictures/"; "/" for none. */
+  filepath: string;
   filesize?: number;
   fileurl: string;
   content?: string;
   timecreated?: number;
-  timemodified?: number;
+  /** In seconds. It tells whether a copy on the device is current. */
+  timemodified: number;
   sortorder?: number;
   mimetype?: string;
   isexternalfile?: boolean;
@@ -85,7 +87,7 @@ export interface CoreCourseModuleRecord {
   /** The type, such as "quiz". */
   modname: string;
   /** The type's name in the user's language. */
-  modnametranslated?: string;
+  modnametranslated: string;
   url?: string;
   description?: string;
   visible?: number | boolean;
@@ -106,8 +108,8 @@ export interface CoreCourseModuleRecord {
 
 export interface CoreCourseSectionRecord {
   id: number;
-  /** Its place in the course, from 0. */
-  section?: number;
+  /** Its place in the course, from 0. The user may not see all of them. */
+  section: number;
   name: string;
   summary?: string;
   visible?: number | boolean;

@@ -46,7 +46,7 @@ declare module '@classes/server' {
     /** Gives the tokens for a login that has come back from a browser. */
     core_auth_redeem_login: {
       params: { code: string; proof: string };
-      answer: { token: string; privatetoken?: string };
+      answer: { token: string; privatetoken: string };
     };
     core_auth_request_password_reset: { params: { username: string; email: string }; answer: CorePasswordResetRecord };
     core_auth_is_minor: { params: { age: number; country: string }; answer: { status: boolean } };

@@ -67,9 +67,10 @@ function questionsOf({ items }: PracticeFeedback): AddonModFeedbackItemRecord[] 
 
 function analyse(item: AddonModFeedbackItemRecord, responses: PracticeResponse[]): AddonModFeedbackAnalysedItem {
   const answers = responses.map((response) => response.answers[item.id]).filter(hasAnswer);
-  const { id, itemnumber: number, name, choices } = item;
+  const { id, itemnumber: number, name } = item;
   const entry = { id, number, name, label: '' };
-  if (choices) {
+  if (item.typ === 'multichoice') {
+    const { choices } = item;
     const chosen = answers.flat().map(Number);
 
     return {
@@ -100,7 +101,16 @@ function question(
   name = '',
   more: Partial<AddonModFeedbackItemRecord> = {},
 ): AddonModFeedbackItemRecord {
-  return { id: ++lastItem, typ, name, required: false, itemnumber: 0, dependitem: 0, ...more };
+  return {
+    id: ++lastItem,
+    typ,
+    name,
+    required: false,
+    itemnumber: 0,
+    dependitem: 0,
+    dependvalue: '',
+    ...more,
+  } as AddonModFeedbackItemRecord;
 }
 
 function addFeedback(

@@ -73,9 +73,20 @@ export interface AddonModFeedbackAccessInfoRecord {
   canedititems: boolean;
 }
 
-export interface AddonModFeedbackItemRecord {
+export type AddonModFeedbackItemRecord = AddonModFeedbackItemBase &
+  (
+    | { typ: 'captcha' | 'label' | 'numeric' | 'pagebreak' | 'textarea' | 'textfield' }
+    | {
+        typ: 'multichoice';
+        /** Markup. */
+        choices: string[];
+        /** "r": one of them, "c": several, "d": one out of a menu. */
+        choicekind: 'c' | 'd' | 'r';
+      }
+  );
+
+interface AddonModFeedbackItemBase {
   id: number;
-  typ: 'captcha' | 'label' | 'multichoice' | 'numeric' | 'pagebreak' | 'textarea' | 'textfield';
   /** Markup. */
   name: string;
   /** Of a label: markup, with the files that it refers to. */
@@ -85,10 +96,7 @@ export interface AddonModFeedbackItemRecord {
   itemnumber: number;
   /** The item belongs to the form only when that one was answered with `dependvalue`. 0 for always. */
   dependitem: number;
-  dependvalue?: string;
-  /** Markup. "r": one of them, "c": several, "d": one out of a menu. */
-  choices?: string[];
-  choicekind?: 'c' | 'd' | 'r';
+  dependvalue: string;
   maxlength?: number;
   rangefrom?: number | null;
   rangeto?: number | null;
@@ -125,17 +133,26 @@ export interface AddonModFeedbackAnalysis {
   items: AddonModFeedbackAnalysedItem[];
 }
 
-export interface AddonModFeedbackAnalysedItem {
+export type AddonModFeedbackAnalysedItem = AddonModFeedbackAnalysedBase &
+  (
+    | {
+        template: 'chart';
+        /** How often each choice was taken. */
+        chartData: number[];
+        labels: string[];
+      }
+    | {
+        template: 'list' | 'numeric';
+        /** Plain texts, or numbers. */
+        data: (number | string)[];
+      }
+  );
+
+interface AddonModFeedbackAnalysedBase {
   id: number;
   number: number;
   /** Markup. */
   name: string;
   label: string;
-  template: 'chart' | 'list' | 'numeric';
-  /** Plain texts, or numbers. */
-  data?: (number | string)[];
   average?: number;
-  /** How often each choice was taken. */
-  chartData?: number[];
-  labels?: string[];
 }

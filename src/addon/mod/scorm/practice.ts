@@ -14,7 +14,7 @@ import { readBody } from '@site/server';
 import { findAttempt } from './classes/attempts';
 import { GRADE_HIGHEST, gradeOf, outweighs } from './classes/contents';
 import { type PracticeScorm, type PracticeScormAttempt, addPackages } from './practice/packages';
-import type { AddonModScormAttemptRecord, AddonModScormRecord } from './server';
+import type { AddonModScormRecord, AddonModScormSavedRecord } from './server';
 
 const [AVERAGE, FIRST, LAST] = [1, 2, 3];
 const ELEMENT = /^(cmi\.[\w.]{1,200}|x\.start\.time)$/;
@@ -47,7 +47,11 @@ export default definePractice({
       const attempts = attemptsOf(place, context.user.id);
 
       return {
-        attempts: attempts.map((attempt) => describe(place, attempt, attempt === attempts.at(-1))),
+        attempts: attempts.map((attempt) => {
+          const { scoes, ...entry } = describe(place, attempt);
+
+          return attempt === attempts.at(-1) ? { ...entry, scoes } : entry;
+        }),
         grade: totalOf(place, attempts),
       };
     },
@@ -106,7 +110,7 @@ export default definePractice({
         };
       }
 
-      return { attempt: describe(place, attempt, true), grade: totalOf(place, own) };
+      return { attempt: describe(place, attempt), grade: totalOf(place, own) };
     },
     mod_scorm_launch_sco: ({ scormid, scoid }, context) => {
       const place = enterInstance('scorm', scormid, context);
@@ -156,15 +160,14 @@ function attemptsOf(place: PracticePlace, userId: number): PracticeScormAttempt[
 function describe(
   place: PracticePlace,
   { key, number, scoes }: PracticeScormAttempt,
-  withStates: boolean,
-): AddonModScormAttemptRecord {
+): AddonModScormSavedRecord['attempt'] {
   const states = Object.entries(scoes).map(([id, { revision, tracks }]) => [id, { revision, tracks }]);
 
   return {
     key,
     number,
     grade: gradeOf(dataOf(place).scoes, scoes, recordOf(place).grademethod),
-    ...(withStates && { scoes: Object.fromEntries(states) }),
+    scoes: Object.fromEntries(states),
   };
 }
 

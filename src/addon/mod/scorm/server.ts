@@ -144,6 +144,6 @@ export interface AddonModScormSaveParams {
 }
 
 export interface AddonModScormSavedRecord {
-  attempt: AddonModScormAttemptRecord;
+  attempt: AddonModScormAttemptRecord & { scoes: Record<number, AddonModScormScoState> };
   grade: number;
 }

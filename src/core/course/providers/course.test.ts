@@ -10,6 +10,7 @@ import { CoreSitesProvider } from '@providers/sites';
 import { PracticeSite } from '@site/server';
 
 import { createServices, useKeysAsTexts } from '../../../testing/services';
+import { countCompletion } from '../classes/completion-count';
 import { CoreCourseModule } from '../course.module';
 import type { CoreCourseModuleRecord } from '../server';
 import { CoreCourseProvider } from './course';
@@ -215,14 +216,17 @@ test('the files of a module are not taken from the device when they have to be c
   expect(module.contents).toBe(contents);
 });
 
-test('the files of a module whose course only counts them are asked for, and are never taken for none', async () => {
-  const module = await findModule('What is a cell?');
+test.each([
+  ['What is a cell?', true],
+  ['Before you start', false],
+])('the files of "%s", which its course counts or leaves out, are never taken for none', async (name, isCounted) => {
+  const module = await findModule(name);
   const { contents = [] } = module;
   const account = services.get(CoreSitesProvider).getCurrentSite()!;
   await account.amendWsCache('core_course_get_contents', { courseid: COURSE }, ({ sections }) => {
     const stored = sections.flatMap(({ modules }) => modules).find(({ id }) => id === module.id)!;
     delete stored.contents;
-    stored.contentsinfo = { filescount: contents.length, filessize: 1, lastmodified: 1 };
+    stored.contentsinfo = isCounted ? { filescount: contents.length, filessize: 1, lastmodified: 1 } : undefined;
   });
   delete module.contents;
   goOffline(true);
@@ -303,11 +307,19 @@ test('options that could not be asked for are asked for again', async () => {
   expect(await options.getTabsForCourse(services, { id: COURSE })).toHaveLength(1);
 });
 
+test('only what the user may not open counts neither as done nor as still to do', () => {
+  const module = (state: number, more: object = {}) =>
+    ({ completiondata: { tracking: CoreCourseProvider.COMPLETION_TRACKING_MANUAL, state }, ...more }) as never;
+  const modules = [module(1), module(0, { uservisible: true }), module(1, { uservisible: false }), {} as never];
+
+  expect(countCompletion(modules)).toEqual({ complete: 1, total: 2 });
+});
+
 test('an activity that nobody can show leads to its explanation', async () => {
   const modules = services.get(CoreCourseModuleDelegate);
   modules.registerHandler({ name: 'quiz', modName: 'quiz', getData: () => ({ title: 'from the handler' }) });
   await modules.updateEnabledHandlers();
-  const quiz = { id: 5, instance: 1, course: COURSE, name: 'Membranes', modname: 'quiz' };
+  const quiz = { id: 5, instance: 1, course: COURSE, name: 'Membranes', modname: 'quiz', modnametranslated: 'Quiz' };
   expect(modules.getDataForModule('quiz', quiz, COURSE).title).toBe('from the handler');
 
   vi.spyOn(services.get(CoreSitesProvider).getCurrentSite()!, 'isFeatureDisabled').mockImplementation(

@@ -190,7 +190,7 @@ export class CoreCourseProvider {
     }
   }
 
-  /** For whoever needs `contents`: a course may only say how many files its modules have. */
+  /** For whoever needs `contents`: a course may leave them out. */
   async getModuleWithFiles(
     moduleId: number,
     courseId?: number,
@@ -199,7 +199,7 @@ export class CoreCourseProvider {
   ): Promise<CoreCourseModuleRecord> {
     const site = await this.sites.getSite(siteId);
     const module = await this.getModule(moduleId, courseId, site.getId(), preSets);
-    if (module.contents || !module.contentsinfo?.filescount) {
+    if (module.contents || module.contentsinfo?.filescount === 0) {
       return module;
     }
 

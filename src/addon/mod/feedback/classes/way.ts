@@ -57,9 +57,7 @@ export class AddonModFeedbackWay {
     }
     const asked = this.items.find(({ id }) => id === dependitem);
 
-    return (
-      !!asked && this.isOnWay(asked, answers) && textsOf(asked, answers[asked.id]).includes(String(dependvalue ?? ''))
-    );
+    return !!asked && this.isOnWay(asked, answers) && textsOf(asked, answers[asked.id]).includes(dependvalue);
   }
 }
 
@@ -69,19 +67,21 @@ export function hasAnswer(answer: AddonModFeedbackAnswer | undefined): boolean {
 }
 
 /** What an answer says: the choices themselves in place of their numbers. */
-export function textsOf({ choices }: Item, answer: AddonModFeedbackAnswer | undefined): string[] {
+export function textsOf(item: Item, answer: AddonModFeedbackAnswer | undefined): string[] {
   if (!hasAnswer(answer)) {
     return [];
   }
 
-  return choices?.length ? [answer].flat().map((choice) => choices[Number(choice) - 1] ?? '') : [String(answer)];
+  return item.typ === 'multichoice'
+    ? [answer].flat().map((choice) => item.choices[Number(choice) - 1] ?? '')
+    : [String(answer)];
 }
 
 export function problemOf(
   item: Item,
   answer: AddonModFeedbackAnswer | undefined,
 ): 'missing' | 'nonumber' | 'range' | undefined {
-  const { typ, required, choices, choicekind, rangefrom, rangeto, maxlength } = item;
+  const { typ, required, rangefrom, rangeto, maxlength } = item;
   if (typ === 'label' || typ === 'captcha') {
     return undefined;
   }
@@ -97,9 +97,11 @@ export function problemOf(
 
     return number >= (rangefrom ?? -Infinity) && number <= (rangeto ?? Infinity) ? undefined : 'range';
   }
-  const isKnown = choices?.length
-    ? Array.isArray(answer) === (choicekind === 'c') && [answer].flat().every((choice) => !!choices[Number(choice) - 1])
-    : !maxlength || String(answer).length <= maxlength;
+  const isKnown =
+    typ === 'multichoice'
+      ? Array.isArray(answer) === (item.choicekind === 'c') &&
+        [answer].flat().every((choice) => !!item.choices[Number(choice) - 1])
+      : !maxlength || String(answer).length <= maxlength;
 
   return isKnown ? undefined : 'range';
 }

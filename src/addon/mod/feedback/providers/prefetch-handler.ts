@@ -32,7 +32,7 @@ export class AddonModFeedbackPrefetchHandler extends CoreCourseModuleBasePrefetc
     return {
       texts: [
         feedback.page_after_submit,
-        ...items.flatMap(({ name, presentation, choices = [] }) => [name, presentation, ...choices]),
+        ...items.flatMap((item) => [item.name, item.presentation, ...(item.typ === 'multichoice' ? item.choices : [])]),
       ],
       files: items.flatMap(({ itemfiles = [] }) => itemfiles),
     };

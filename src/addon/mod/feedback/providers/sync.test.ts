@@ -9,7 +9,16 @@ import type { AddonModFeedbackItemRecord } from '../server';
 import { AddonModFeedbackOfflineProvider } from './offline';
 
 function item(id: number, typ: AddonModFeedbackItemRecord['typ'], more: Partial<AddonModFeedbackItemRecord> = {}) {
-  return { id, typ, name: '', required: false, itemnumber: 0, dependitem: 0, ...more };
+  return {
+    id,
+    typ,
+    name: '',
+    required: false,
+    itemnumber: 0,
+    dependitem: 0,
+    dependvalue: '',
+    ...more,
+  } as AddonModFeedbackItemRecord;
 }
 
 test('the way leads past pages that ask for nothing, and forgets answers beside it', () => {
