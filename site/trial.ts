@@ -33,8 +33,8 @@ const answers: AnswerShapes | undefined =
 
 /** Writes an answer as another site would, when the practice site runs for that. */
 export function varyAnswer(name: string, answer: unknown): unknown {
-  // Names of people, groups, badges and competencies are no markup.
-  const isPlain = habit === 'codes' && /^(core_(badges|competency|group|site|user)|tool_mobile)_/.test(name);
+  // Names of people, groups, badges and competencies are no markup, nor are the titles in a content package.
+  const isPlain = habit === 'codes' && /^(core_(badges|competency|group|site|user)|mod_imscp|tool_mobile)_/.test(name);
   const shape = isPlain ? undefined : answers?.functions[name];
 
   return shape === undefined ? answer : vary(JSON.parse(JSON.stringify(answer)), shape);
