@@ -87,7 +87,7 @@ export interface CoreCourseModuleRecord {
   /** The type, such as "quiz". */
   modname: string;
   /** The type's name in the user's language. */
-  modnametranslated?: string;
+  modnametranslated: string;
   url?: string;
   description?: string;
   visible?: number | boolean;
@@ -108,8 +108,8 @@ export interface CoreCourseModuleRecord {
 
 export interface CoreCourseSectionRecord {
   id: number;
-  /** Its place in the course, from 0. */
-  section?: number;
+  /** Its place in the course, from 0. The user may not see all of them. */
+  section: number;
   name: string;
   summary?: string;
   visible?: number | boolean;

@@ -4,7 +4,7 @@ import type { PracticeCourse, PracticeUser, PracticeWorld } from '@site/world';
 
 import type { CoreBlockRecord } from '../block/server';
 import { escape, page } from '../login/practice';
-import type { CoreCourseEnrolmentMethodRecord, CoreCourseRecord, CoreCourseUserOptionsRecord } from './server';
+import type { CoreCourseAnswer, CoreCourseEnrolmentMethodRecord, CoreCourseUserOptionsRecord } from './server';
 
 const DAY = 86400;
 /** Somebody who has been on the site for a long time. */
@@ -405,7 +405,7 @@ function methodsOf(
   return methods;
 }
 
-function record(course: PracticeCourse, context: PracticeContext): CoreCourseRecord {
+function record(course: PracticeCourse, context: PracticeContext): CoreCourseAnswer {
   const { site, world } = context;
   const teachers = [...course.participants]
     .filter(([, { role }]) => role === 'teacher')
@@ -453,7 +453,7 @@ function record(course: PracticeCourse, context: PracticeContext): CoreCourseRec
   };
 }
 
-function ownRecord(course: PracticeCourse, context: PracticeContext): CoreCourseRecord {
+function ownRecord(course: PracticeCourse, context: PracticeContext): CoreCourseAnswer {
   const key = `${context.user.id}:${course.id}`;
   const enrolment = course.participants.get(context.user.id)!;
   const isTeacher = enrolment.role !== 'student';

@@ -81,6 +81,9 @@ export interface CoreCourseRecord {
   canLoadMore?: boolean;
 }
 
+/** In answers: other screens may know no more of a course than its id. */
+export type CoreCourseAnswer = CoreCourseRecord & Required<Pick<CoreCourseRecord, 'format' | 'fullname'>>;
+
 export interface CoreCourseCategoryRecord {
   id: number;
   name: string;
@@ -122,12 +125,12 @@ export interface CoreCourseUserOptionsRecord {
 declare module '@classes/server' {
   interface ServerFunctions {
     /** The courses that the user is enrolled in, those taken out of the lists included. */
-    core_courses_get_user_courses: { params: Record<string, never>; answer: { courses: CoreCourseRecord[] } };
+    core_courses_get_user_courses: { params: Record<string, never>; answer: { courses: CoreCourseAnswer[] } };
     /** Without a field: every course of the site that the user may know of. */
-    core_courses_get_courses: { params: { field?: string; value?: string }; answer: { courses: CoreCourseRecord[] } };
+    core_courses_get_courses: { params: { field?: string; value?: string }; answer: { courses: CoreCourseAnswer[] } };
     core_courses_search_courses: {
       params: { text: string; page: number; perpage: number };
-      answer: { courses: CoreCourseRecord[]; total: number };
+      answer: { courses: CoreCourseAnswer[]; total: number };
     };
     core_courses_get_categories: {
       params: { categoryid: number; addsubcategories: boolean };

@@ -21,8 +21,8 @@ export interface CoreSitePluginsPluginRecord {
   /** JSON: handler schemas by the names of the handlers. */
   handlers: string;
   parsedHandlers?: Record<string, CoreSitePluginsHandlerSchema>;
-  /** Texts by key, by language. */
-  lang?: Record<string, Record<string, string>>;
+  /** Texts by key, by language. Titles are such keys. */
+  lang: Record<string, Record<string, string>>;
 }
 
 type Flag = boolean | number | string | null;

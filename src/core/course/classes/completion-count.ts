@@ -5,7 +5,7 @@ import type { CoreCourseModuleRecord } from '../server';
 export function countCompletion(modules: CoreCourseModuleRecord[] = []): { complete: number; total: number } {
   const tracked = modules.filter(
     ({ uservisible, completiondata }) =>
-      uservisible && completiondata && completiondata.tracking > CoreCourseProvider.COMPLETION_TRACKING_NONE,
+      uservisible !== false && completiondata && completiondata.tracking > CoreCourseProvider.COMPLETION_TRACKING_NONE,
   );
   const done = [CoreCourseProvider.COMPLETION_COMPLETE, CoreCourseProvider.COMPLETION_COMPLETE_PASS];
 

@@ -10,6 +10,7 @@ import { CoreSitesProvider } from '@providers/sites';
 import { PracticeSite } from '@site/server';
 
 import { createServices, useKeysAsTexts } from '../../../testing/services';
+import { countCompletion } from '../classes/completion-count';
 import { CoreCourseModule } from '../course.module';
 import type { CoreCourseModuleRecord } from '../server';
 import { CoreCourseProvider } from './course';
@@ -306,11 +307,19 @@ test('options that could not be asked for are asked for again', async () => {
   expect(await options.getTabsForCourse(services, { id: COURSE })).toHaveLength(1);
 });
 
+test('only what the user may not open counts neither as done nor as still to do', () => {
+  const module = (state: number, more: object = {}) =>
+    ({ completiondata: { tracking: CoreCourseProvider.COMPLETION_TRACKING_MANUAL, state }, ...more }) as never;
+  const modules = [module(1), module(0, { uservisible: true }), module(1, { uservisible: false }), {} as never];
+
+  expect(countCompletion(modules)).toEqual({ complete: 1, total: 2 });
+});
+
 test('an activity that nobody can show leads to its explanation', async () => {
   const modules = services.get(CoreCourseModuleDelegate);
   modules.registerHandler({ name: 'quiz', modName: 'quiz', getData: () => ({ title: 'from the handler' }) });
   await modules.updateEnabledHandlers();
-  const quiz = { id: 5, instance: 1, course: COURSE, name: 'Membranes', modname: 'quiz' };
+  const quiz = { id: 5, instance: 1, course: COURSE, name: 'Membranes', modname: 'quiz', modnametranslated: 'Quiz' };
   expect(modules.getDataForModule('quiz', quiz, COURSE).title).toBe('from the handler');
 
   vi.spyOn(services.get(CoreSitesProvider).getCurrentSite()!, 'isFeatureDisabled').mockImplementation(

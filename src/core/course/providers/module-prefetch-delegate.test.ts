@@ -64,7 +64,7 @@ beforeEach(async () => {
 
 test('a section is fetched once however often it is tapped, and what cannot be downloaded does not count', async () => {
   const helper = services.get(CoreCourseHelperProvider);
-  const section = { id: 1, name: '', modules };
+  const section = { id: 1, section: 1, name: '', modules };
   const pages = modules.filter(({ modname }) => modname === 'page');
   expect(pages.length).toBeLessThan(modules.length);
   expect(await delegate.getModulesStatus(modules, COURSE)).toEqual({
@@ -102,13 +102,13 @@ test('what stands on the page of the course itself comes along, such as a pictur
 
 test('a screen that is refreshed while a section is downloaded goes on showing that', async () => {
   const helper = services.get(CoreCourseHelperProvider);
-  const refreshed = { id: 1, name: '', modules };
+  const refreshed = { id: 1, section: 1, name: '', modules };
   let goOn = (): void => undefined;
   const pause = new Promise<void>((resolve) => (goOn = resolve));
   download.mockReturnValue(pause);
-  const running = helper.confirmAndPrefetchSection({ id: 1, name: '', modules }, modules, COURSE);
+  const running = helper.confirmAndPrefetchSection({ id: 1, section: 1, name: '', modules }, modules, COURSE);
   await vi.waitFor(() => expect(download).toHaveBeenCalled());
-  helper.showRunningDownloads([refreshed, { id: 2, name: '', modules }], COURSE);
+  helper.showRunningDownloads([refreshed, { id: 2, section: 2, name: '', modules }], COURSE);
   expect(refreshed).toMatchObject({ isDownloading: true });
   goOn();
   await running;
@@ -291,7 +291,9 @@ test('a section goes on as a whole when the application is closed in the middle 
   download
     .mockReturnValue(new Promise(() => undefined))
     .mockReturnValueOnce(new Promise((_, reject) => (fail = reject)));
-  void services.get(CoreCourseHelperProvider).confirmAndPrefetchSection({ id: 1, name: '', modules }, modules, COURSE);
+  void services
+    .get(CoreCourseHelperProvider)
+    .confirmAndPrefetchSection({ id: 1, section: 1, name: '', modules }, modules, COURSE);
   await vi.waitFor(() => expect(download).toHaveBeenCalled());
   expect(download.mock.calls.length).toBeLessThan(pages.length);
   expect(await countInterrupted()).toBe(pages.length);
@@ -315,7 +317,7 @@ test('an activity that is being downloaded when its section is tapped does not s
   const interrupt = vi.spyOn(services.get(CoreFilepoolProvider), 'interruptPackage');
   const section = services
     .get(CoreCourseHelperProvider)
-    .confirmAndPrefetchSection({ id: 1, name: '', modules: [page] }, [page], COURSE)
+    .confirmAndPrefetchSection({ id: 1, section: 1, name: '', modules: [page] }, [page], COURSE)
     .catch(() => undefined);
   await vi.waitFor(() => expect(interrupt).toHaveResolved());
   fail(new CoreError('The site is tired'));
@@ -400,7 +402,7 @@ test('a course counts as stored when all its activities are, and no longer when 
   const course = services.get(CoreCourseProvider);
   const [page, ...others] = modules.filter(({ modname }) => modname === 'page');
   const helper = services.get(CoreCourseHelperProvider);
-  await helper.confirmAndPrefetchSection({ id: 1, name: '', modules }, others, COURSE);
+  await helper.confirmAndPrefetchSection({ id: 1, section: 1, name: '', modules }, others, COURSE);
   expect(await course.getCourseStatus(COURSE)).toBe('notdownloaded');
   await helper.confirmAndPrefetchModule(page, COURSE);
   await vi.waitFor(async () => expect(await course.getCourseStatus(COURSE)).toBe('downloaded'));
@@ -426,7 +428,15 @@ test('with a course come the pictures of its sections, and with the main file of
   const contents = urls
     .slice(1)
     .map((fileurl) => ({ type: 'file' as const, filename: 'x.txt', filepath: '/', timemodified: 1, fileurl }));
-  const module = { id: 9999, instance: 1, course: COURSE, name: 'Files', modname: 'unknown', contents };
+  const module = {
+    id: 9999,
+    instance: 1,
+    course: COURSE,
+    name: 'Files',
+    modname: 'unknown',
+    modnametranslated: '',
+    contents,
+  };
   await services.get(CoreCourseHelperProvider).downloadModuleAndOpenFile(module, COURSE, 'Test');
   expect(await filepool.getFilesByComponent(siteId, 'Test', 9999)).toHaveLength(2);
 });

@@ -16,6 +16,7 @@ import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { createServices, inServices } from '../../../testing/services';
 import { CoreLoginHelperProvider } from '../providers/helper';
 import { CoreLoginCredentialsPage } from './credentials/credentials';
+import { CoreLoginForgottenPasswordPage } from './forgotten-password/forgotten-password';
 import { CoreLoginInitPage } from './init/init';
 import { CoreLoginReconnectPage } from './reconnect/reconnect';
 import { CoreLoginSitePolicyPage } from './site-policy/site-policy';
@@ -117,6 +118,26 @@ describe('the credentials page of a build with one site', () => {
     await page.login(event);
     expect(offer).toHaveBeenCalledTimes(2);
   });
+});
+
+it.each([
+  [
+    [
+      { item: 'username', message: 'No name' },
+      { item: 'email', message: 'No address' },
+    ],
+    'No address',
+  ],
+  [[{ message: 'No address' }], 'No address'],
+  [undefined, undefined],
+])('a new password that the site refuses with %j is not refused in silence', async (warnings, message) => {
+  open({ siteUrl: 'https://one.example.org' });
+  const page = inServices(services, () => new CoreLoginForgottenPasswordPage());
+  page.myForm.setValue({ field: 'email', value: 'mina@example' });
+  const answer = { status: 'dataerror', notice: '', warnings };
+  vi.spyOn(services.get(CoreLoginHelperProvider), 'requestPasswordReset').mockResolvedValue(answer);
+  await page.resetPassword(event);
+  expect(dialogs['showErrorModalDefault']).toHaveBeenCalledExactlyOnceWith(message, 'core.errorinvalidform', true);
 });
 
 describe("whoever doesn't want to wait for the site", () => {

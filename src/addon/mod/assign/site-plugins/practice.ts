@@ -47,6 +47,7 @@ export default definePractice({
       component: 'assignsubmission_weblink',
       addon: 'weblink',
       version: 1,
+      lang: {},
       handlers: { submission: { delegate: 'AddonModAssignSubmissionDelegate', init: 'submission' } },
       methods: { submission: () => ({ templates: [{ html: ADDRESS }] }) },
     });

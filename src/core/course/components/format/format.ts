@@ -345,7 +345,7 @@ export class CoreCourseFormatComponent implements OnChanges, OnDestroy {
     }
 
     const hasAll = this.formats.canViewAllSections(this.course) && sections.filter(isListed).length > 1;
-    this.allSections ??= { id: ALL_SECTIONS_ID, name: '', modules: [], hasContent: true };
+    this.allSections ??= { id: ALL_SECTIONS_ID, section: ALL_SECTIONS_ID, name: '', modules: [], hasContent: true };
     this.allSections.name = this.translate.instant('core.course.allsections');
     this.sections = hasAll ? [this.allSections, ...sections] : sections;
     this.helper.showRunningDownloads(this.sections, this.course.id);

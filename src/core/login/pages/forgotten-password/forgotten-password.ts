@@ -89,11 +89,11 @@ export class CoreLoginForgottenPasswordPage {
     }
   }
 
-  /** The site may complain about a field that the user has not filled in. */
+  /** The site may complain about a field that the user has not filled in, and need not say what it complains about. */
   showError(isMail: boolean, warnings: CoreWSWarning[] = []): void {
-    const warning = warnings.find(({ item }) => item === (isMail ? 'email' : 'username'));
-    if (warning) {
-      this.domUtils.showErrorModal(warning.message);
+    const warning = warnings.find(({ item }) => !item || item === (isMail ? 'email' : 'username'));
+    if (warning || !warnings.length) {
+      this.domUtils.showErrorModalDefault(warning?.message, 'core.errorinvalidform', true);
     }
   }
 }
