@@ -37,9 +37,10 @@ const answers: AnswerShapes | undefined =
 
 /** Writes an answer as another site would, when the practice site runs for that. */
 export function varyAnswer(name: string, answer: unknown): unknown {
-  // Names of people, groups, badges and competencies, and what notifications are about, are no markup.
+  // Names of people, groups, badges and competencies, titles in content packages, and what notifications are about, are no
+  // markup.
   const isPlain =
-    habit === 'codes' && /^(core_(badges|competency|group|notifications|site|user)|tool_mobile)_/.test(name);
+    habit === 'codes' && /^(core_(badges|competency|group|notifications|site|user)|mod_imscp|tool_mobile)_/.test(name);
   const shape = isPlain ? undefined : answers?.functions[name];
 
   return shape === undefined ? answer : vary(JSON.parse(JSON.stringify(answer)), shape);
