@@ -61,8 +61,8 @@ export interface CoreCourseCompletionRecord {
 export interface CoreCourseModuleContentRecord {
   type: 'file' | 'url' | 'content';
   filename: string;
-  /** Path of the folder that holds the file, as in "/pictures/"; "/" for none. */
-  filepath: string;
+  /** Path of the folder that holds the file, as in "/pictures/"; "/" or missing for none. */
+  filepath?: string;
   filesize?: number;
   fileurl: string;
   content?: string;

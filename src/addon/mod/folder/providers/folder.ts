@@ -60,7 +60,7 @@ export class AddonModFolderProvider {
   }
 }
 
-function normalise(path: string): string {
+function normalise(path = ''): string {
   return `/${path
     .split('/')
     .filter(Boolean)
