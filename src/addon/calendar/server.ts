@@ -19,8 +19,8 @@ export interface AddonCalendarServerEvent {
   category?: { id: number; name: string };
   /** Events of one series have the same. */
   repeatid?: number;
-  /** How many events the series has. */
-  eventcount?: number;
+  /** How many events the series has: users decide by it whether to change or delete them all. 1 without a series. */
+  eventcount: number;
   canedit: boolean;
   candelete: boolean;
   /** The type of the activity that the event belongs to, and where it is. */
