@@ -10,6 +10,7 @@ export interface AddonCalendarServerEvent {
   /** In seconds. */
   timestart: number;
   timeduration: number;
+  /** An event of a course, a group or a category names it: otherwise whoever changes the event has to choose it again. */
   courseid?: number;
   groupid?: number;
   categoryid?: number;
