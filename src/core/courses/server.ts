@@ -1,5 +1,5 @@
 import type { CoreWSWarning } from '@classes/server';
-import type { CoreBlockRecord } from '@core/block/server';
+import type { CoreBlockAnswer } from '@core/block/server';
 
 /** A user as lists of other things name them. */
 export interface CoreCourseContactRecord {
@@ -164,7 +164,7 @@ declare module '@classes/server' {
     };
     core_courses_get_dashboard_blocks: {
       params: Record<string, never>;
-      answer: { blocks: CoreBlockRecord[] };
+      answer: { blocks: CoreBlockAnswer[] };
     };
   }
 }
