@@ -20,7 +20,8 @@ export interface CoreCourseOverviewFileRecord {
   filepath?: string;
   fileurl: string;
   filesize?: number;
-  timemodified?: number;
+  /** In seconds. It tells whether a copy on the device is current. */
+  timemodified: number;
   mimetype?: string;
 }
 
