@@ -3,9 +3,8 @@ import { join } from 'node:path';
 
 /**
  * How other sites may write the same answers: without optional fields that have nothing in them, with "" and [] or with
- * null in place of missing ones, or with letters as character codes and 1 for true. `bare` leaves out everything that is
- * optional, except for names and addresses of files, so that much is really missing; only look for screens that fail or
- * wait for ever.
+ * null in place of missing ones, or with letters as character codes and 1 for true. `bare` leaves out nearly everything
+ * that is optional, so that much is really missing; only look for screens that fail or wait for ever.
  */
 export const PRACTICE_HABITS = ['missing', 'empty', 'null', 'codes', 'bare'] as const;
 export type PracticeHabit = (typeof PRACTICE_HABITS)[number];
@@ -25,6 +24,11 @@ export const SHAPES_FILE = join(import.meta.dirname, '../.cache/answers.json');
 /** Texts that are markup also when no tag stands in them. Names for programs have neither capitals nor spaces. */
 const MARKUP =
   /^((course|module|section|activity|item|category|discussion|forum|parent)?name|title|intro|(course)?summary|description|message|subject|html|label|concept|definition|feedback|fullname)$/;
+/**
+ * What `bare` leaves: names, addresses of files, and records whose absence says something. Without them a user is gone,
+ * nobody has written yet, and a conversation is one of a group.
+ */
+const KEPT = /name$|^(fileurl|user|conversation|otherUser)$/;
 const FILLINGS: Record<string, unknown> = { list: [], text: '' };
 
 const habit = process.env['PRACTICE_HABIT'] as PracticeHabit | undefined;
@@ -33,8 +37,10 @@ const answers: AnswerShapes | undefined =
 
 /** Writes an answer as another site would, when the practice site runs for that. */
 export function varyAnswer(name: string, answer: unknown): unknown {
-  // Names of people, groups, badges and competencies are no markup.
-  const isPlain = habit === 'codes' && /^(core_(badges|competency|group|site|user)|tool_mobile)_/.test(name);
+  // Names of people, groups, badges and competencies, titles in content packages, and what notifications are about, are no
+  // markup.
+  const isPlain =
+    habit === 'codes' && /^(core_(badges|competency|group|notifications|site|user)|mod_imscp|tool_mobile)_/.test(name);
   const shape = isPlain ? undefined : answers?.functions[name];
 
   return shape === undefined ? answer : vary(JSON.parse(JSON.stringify(answer)), shape);
@@ -71,10 +77,7 @@ function vary(value: any, shape: number | undefined): unknown {
       value[name] ??= FILLINGS[kind];
     } else if (
       optional &&
-      ((habit === 'bare' && !/name$|^fileurl$/.test(name)) ||
-        part === null ||
-        part === '' ||
-        (Array.isArray(part) && !part.length))
+      ((habit === 'bare' && !KEPT.test(name)) || part === null || part === '' || (Array.isArray(part) && !part.length))
     ) {
       delete value[name];
     }

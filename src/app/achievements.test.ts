@@ -86,7 +86,7 @@ test.each([
 
   const ways = await new Promise((resolve) =>
     delegate
-      .getProfileHandlersFor({ id, fullname }, courseId)
+      .getProfileHandlersFor({ id, fullname, profileimageurl: '' }, courseId)
       .subscribe((entries) => delegate.areHandlersLoaded(id) && resolve(entries.map(({ data }) => data.title))),
   );
   expect(ways).toEqual(row.ways);

@@ -125,7 +125,7 @@ function show(event: PracticeEvent, context: PracticeContext): AddonCalendarServ
     ...(course && { courseid: course.id, course: toLink(course.id, course.fullname, site) }),
     ...(group && { groupname: group.name }),
     ...(category && { category: { id: category.id, name: category.name } }),
-    ...(event.repeatid && { eventcount: seriesOf(event, world).length }),
+    eventcount: seriesOf(event, world).length,
     canedit: canChange,
     candelete: canChange,
   };
@@ -158,6 +158,7 @@ async function getDeadlines({ site, user }: PracticeContext): Promise<AddonCalen
     timeduration: 0,
     courseid: course.id,
     course: toLink(course.id, course.fullnamedisplay, site),
+    eventcount: 1,
     canedit: false,
     candelete: false,
   }));

@@ -10,6 +10,7 @@ export interface AddonCalendarServerEvent {
   /** In seconds. */
   timestart: number;
   timeduration: number;
+  /** An event of a course, a group or a category names it: otherwise whoever changes the event has to choose it again. */
   courseid?: number;
   groupid?: number;
   categoryid?: number;
@@ -19,8 +20,8 @@ export interface AddonCalendarServerEvent {
   category?: { id: number; name: string };
   /** Events of one series have the same. */
   repeatid?: number;
-  /** How many events the series has. */
-  eventcount?: number;
+  /** How many events the series has: users decide by it whether to change or delete them all. 1 without a series. */
+  eventcount: number;
   canedit: boolean;
   candelete: boolean;
   /** The type of the activity that the event belongs to, and where it is. */

@@ -132,7 +132,7 @@ export interface AddonCompetencyCourseCompetenciesRecord {
   statistics: AddonCompetencyCourseStatisticsRecord;
   /** The user who asks rates others in the course. */
   cangradecompetencies: boolean;
-  settings?: { pushratingstouserplans: boolean };
+  settings: { pushratingstouserplans: boolean };
   competencies: AddonCompetencyCourseCompetencyRecord[];
 }
 

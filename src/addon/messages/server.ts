@@ -54,7 +54,7 @@ export interface AddonMessagesConversationRecord {
   sentfromcurrentuser: boolean;
   /** The author of the last message. */
   members: AddonMessagesConversationMemberRecord[];
-  /** The other member of an individual conversation: the user in the one with oneself. Groups have none. */
+  /** The other member of an individual conversation: the user in the one with oneself. Only groups have none. */
   otherUser?: AddonMessagesConversationMemberRecord;
   showonlinestatus: boolean;
 }

@@ -11,8 +11,11 @@ export interface CoreUserRoleRecord {
 export interface CoreUserSummaryRecord {
   id: number;
   fullname: string;
-  /** Address of the picture; empty without one. */
-  profileimageurl?: string;
+  /**
+   * Address of the picture; empty without one. A course has an id and a full name, too: by this field the application
+   * knows a user, and remembers the name for the time offline.
+   */
+  profileimageurl: string;
 }
 
 /** What a site shows of a user to whoever asks. */

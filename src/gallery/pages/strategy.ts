@@ -23,7 +23,7 @@ declare module '@classes/server' {
 /** Stars for each criterion: a strategy that the workshop knows nothing of. */
 @Component({
   selector: 'gallery-stars',
-  template: `@for (criterion of assessment.form?.fields; track $index; let position = $index) {
+  template: `@for (criterion of assessment.form.fields; track $index; let position = $index) {
     <fieldset>
       <legend>{{ criterion.dimtitle }}</legend>
       @for (stars of [1, 2, 3]; track stars) {

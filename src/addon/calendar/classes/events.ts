@@ -124,6 +124,7 @@ export function withForm(
     // Whoever has made an event may change it.
     canedit: true,
     candelete: true,
+    eventcount: 1,
     ...event,
     name: data.name,
     description: data.description.text,

@@ -51,7 +51,12 @@ test('days are reached with the arrow keys, also in the next month, and say what
   await app.keyboard.press('Enter');
 
   const page = app.locator('page-addon-calendar-day');
-  await expect(page.getByRole('button', { name: 'Breathing exercises' })).toBeVisible();
+  // For a few seconds what the month has read does for its days, too.
+  await expect(async () => {
+    await page.getByRole('button', { name: 'Next day' }).click();
+    await page.getByRole('button', { name: 'Previous day' }).click();
+    await expect(page.getByRole('button', { name: 'Breathing exercises' })).toBeVisible({ timeout: 1000 });
+  }).toPass();
   const event = page.getByRole('button', { name: 'Tune the violins' });
   await expect(event).toBeVisible();
   await expectAccessible(app, 'A day');

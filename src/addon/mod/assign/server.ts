@@ -89,8 +89,8 @@ export interface AddonModAssignAssignRecord {
   /** False where nothing is handed in here, such as for a talk. */
   submissionsenabled?: boolean;
   /** What is saved stays a draft until the user hands it in. */
-  submissiondrafts?: boolean | number;
-  requiresubmissionstatement?: boolean | number;
+  submissiondrafts: boolean | number;
+  requiresubmissionstatement: boolean | number;
   /** Site text. */
   submissionstatement?: string;
   /** Graders don't know whose submission they see. */
@@ -100,7 +100,7 @@ export interface AddonModAssignAssignRecord {
   /** "none" unless given. */
   attemptreopenmethod?: 'none' | 'manual' | 'untilpass';
   /** Settings of the submission and feedback plugins: of each that is used at least one, such as `enabled`. */
-  configs?: AddonModAssignConfigRecord[];
+  configs: AddonModAssignConfigRecord[];
   /** What the user who asks may do. */
   canviewallsubmissions?: boolean;
   canviewownsubmission?: boolean;
@@ -119,8 +119,8 @@ export type AddonModAssignSubmissionStatus = 'new' | 'draft' | 'submitted' | 're
 export interface AddonModAssignSubmissionRecord {
   id: number;
   status?: AddonModAssignSubmissionStatus | '';
-  /** From 0. */
-  attemptnumber?: number;
+  /** From 0. A grade names the attempt that was read. */
+  attemptnumber: number;
   /** In seconds. Each change gets a later time. */
   timemodified: number;
   plugins: AddonModAssignPluginRecord[];
@@ -148,6 +148,7 @@ export interface AddonModAssignSubmissionStatusRecord {
   lastattempt?: AddonModAssignLastAttemptRecord;
   /** What was handed in before the submission was reopened. */
   previousattempt?: AddonModAssignSubmissionRecord;
+  /** To who may grade it, it names its plugins as soon as something was given, also those that have nothing. */
   feedback?: AddonModAssignFeedbackRecord;
   /** For who may grade it. */
   grading?: AddonModAssignGradingRecord;

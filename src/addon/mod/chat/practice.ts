@@ -15,6 +15,7 @@ import type { AddonModChatMessage, AddonModChatSession } from './server';
 interface PracticeMessage extends AddonModChatMessage {
   /** 0 where groups don't stay among themselves. */
   groupid: number;
+  system?: boolean;
 }
 
 interface PracticeChat {
@@ -73,8 +74,8 @@ function toMarkup(text: string): string {
   return text.replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;').replace(/\n/g, '<br>');
 }
 
-function toMessage(message: PracticeMessage): AddonModChatMessage {
-  return { ...message, groupid: undefined } as AddonModChatMessage;
+function toMessage(message: PracticeMessage) {
+  return { ...message, groupid: undefined, system: !!message.system };
 }
 
 /** Those that a group sees. */

@@ -9,7 +9,7 @@ declare module '@classes/server' {
      */
     mod_chat_get_latest_messages: {
       params: { chatsid: string; chatlasttime: number };
-      answer: { messages: AddonModChatMessage[]; chatnewlasttime?: number };
+      answer: { messages: (AddonModChatMessage & { system: boolean })[]; chatnewlasttime?: number };
     };
     /** `message` is plain text. `beep` is the id of a user to call, without a message. */
     mod_chat_send_message: {
@@ -24,7 +24,7 @@ declare module '@classes/server' {
     };
     mod_chat_get_session_messages: {
       params: { chatid: number; groupid: number; sessionstart: number; sessionend: number };
-      answer: { messages: AddonModChatMessage[] };
+      answer: { messages: (AddonModChatMessage & { issystem: boolean })[] };
     };
   }
 }
@@ -42,11 +42,8 @@ export interface AddonModChatMessage {
   /** Later messages have higher ones. */
   id: number;
   userid: number;
-  /** Markup; "enter" or "exit" when somebody has come or gone. */
+  /** Markup; "enter" or "exit" of a message of the system, when somebody has come or gone. */
   message: string;
-  /** Somebody has come or gone, in a session that is open, and in a past one. */
-  system?: boolean;
-  issystem?: boolean;
   /** "all", the id of whoever is called, or nothing. */
   beep?: string;
   /** In seconds. */

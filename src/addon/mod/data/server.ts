@@ -55,8 +55,8 @@ export interface AddonModDataFieldRecord {
   type: string;
   name: string;
   required: boolean;
-  /** What can be chosen, one text in each line. */
-  options?: string;
+  /** What can be chosen, one text in each line; nothing where there is no choice. */
+  options: string;
   /** Of a file, in bytes; 0 for the site's own limit. */
   maxbytes?: number;
   /** In which a picture is shown alone. */

@@ -1,5 +1,4 @@
 import type { CoreSiteFile } from '@classes/attachment';
-import type { WithId } from '@classes/server';
 import type { CoreRatingInfoRecord } from '@core/rating/server';
 import type { CoreTagRecord } from '@core/tag/server';
 
@@ -28,10 +27,10 @@ export interface AddonModForumRecord {
 }
 
 export interface AddonModForumAccessInfoRecord {
-  canstartdiscussion?: boolean;
-  canpindiscussions?: boolean;
-  canpostprivatereply?: boolean;
-  cancanposttomygroups?: boolean;
+  canstartdiscussion: boolean;
+  canpindiscussions: boolean;
+  canpostprivatereply: boolean;
+  cancanposttomygroups: boolean;
 }
 
 /** A post. */
@@ -68,10 +67,17 @@ export interface AddonModForumPostRecord {
   children?: AddonModForumPostRecord[];
 }
 
-/** A discussion, together with its first post. */
-export interface AddonModForumDiscussionRecord extends AddonModForumPostRecord {
-  /** Id of the first post. */
+/** A post that the site has: only the site knows what the user may do with it, and whether they have read it. */
+export interface AddonModForumSitePost extends AddonModForumPostRecord {
   id: number;
+  postread: boolean;
+  canreply: boolean;
+  canedit: boolean;
+  candelete: boolean;
+}
+
+/** A discussion, together with its first post. */
+export interface AddonModForumDiscussionRecord extends AddonModForumSitePost {
   /** Id of the discussion. */
   discussion: number;
   forum: number;
@@ -96,7 +102,7 @@ export interface AddonModForumPostsRecord {
   cmid: number;
   discussion: AddonModForumDiscussionRecord;
   /** All other posts that the user may read, the oldest first. */
-  posts: WithId<AddonModForumPostRecord>[];
+  posts: AddonModForumSitePost[];
   /** Missing where posts aren't rated. */
   ratinginfo?: CoreRatingInfoRecord;
 }
@@ -159,11 +165,11 @@ declare module '@classes/server' {
     };
     mod_forum_add_post: {
       params: AddonModForumPostContent & { parent: number; isprivatereply: boolean };
-      answer: WithId<AddonModForumPostRecord>;
+      answer: AddonModForumSitePost;
     };
     mod_forum_update_post: {
       params: AddonModForumPostContent & { postid: number };
-      answer: WithId<AddonModForumPostRecord>;
+      answer: AddonModForumSitePost;
     };
     /** With the first post the whole discussion goes. */
     mod_forum_delete_post: { params: { postid: number }; answer: null };

@@ -129,13 +129,12 @@ export interface AddonModLessonPage {
 }
 
 /** A page without what would give the right answer away. */
-export interface AddonModLessonShownPage extends Pick<
-  AddonModLessonPage,
-  'id' | 'type' | 'title' | 'contents' | 'multi'
-> {
+export interface AddonModLessonShownPage extends Pick<AddonModLessonPage, 'id' | 'type' | 'title' | 'contents'> {
+  /** Several choices can be made. */
+  multi: boolean;
   answers: Pick<AddonModLessonAnswer, 'id' | 'text'>[];
-  /** The second halves of pairs, in an order of their own. */
-  choices?: string[];
+  /** The second halves of pairs, in an order of their own; empty where there are none. */
+  choices: string[];
 }
 
 export type AddonModLessonMenuPage = Pick<AddonModLessonPage, 'id' | 'title' | 'display' | 'displayinmenublock'>;

@@ -78,16 +78,18 @@ export interface AddonModQuizRecord {
   attempts?: number;
   /** 1: the highest grade counts, 2: the average, 3: the first attempt, 4: the last one. */
   grademethod?: number;
-  grade?: number;
-  sumgrades?: number;
+  /** The best grade, and the sum of all marks; 0 without grades. */
+  grade: number;
+  sumgrades: number;
   decimalpoints?: number;
-  navmethod?: 'free' | 'sequential';
+  /** "sequential": the user goes from page to page and never back. */
+  navmethod: 'free' | 'sequential';
   preferredbehaviour?: string;
   hasquestions?: number;
   /** In seconds; 0 for none. */
   autosaveperiod?: number;
   allowofflineattempts?: boolean | number;
-  /** Added here: the user goes from page to page and never back. */
+  /** Added here from `navmethod`. */
   isSequential?: boolean;
 }
 
@@ -146,11 +148,15 @@ export interface AddonModQuizSummaryQuestion extends Pick<
   CoreQuestionRecord,
   'slot' | 'type' | 'page' | 'number' | 'state' | 'status' | 'answered'
 > {
-  sequencecheck?: CoreQuestionSequenceCheck;
+  /** Without it nobody could tell whether what was answered on a device still counts, and it would be given up. */
+  sequencecheck: CoreQuestionSequenceCheck;
 }
 
 /** How the player and the review list a question. */
-export interface AddonModQuizNavigationEntry extends AddonModQuizSummaryQuestion {
+export interface AddonModQuizNavigationEntry extends Pick<
+  CoreQuestionRecord,
+  'slot' | 'type' | 'page' | 'number' | 'state' | 'status'
+> {
   /** Style class of its state. */
   stateClass?: string;
 }

@@ -35,7 +35,7 @@ function single(
   required = false,
   options: string[] = [],
 ): AddonModSurveyQuestion {
-  return { id, name: `q${id}`, text, type, required, options };
+  return { id, name: `q${id}`, text, type, required, options, questions: [] };
 }
 
 function recordOf({ module }: PracticePlace, { user }: PracticeContext): AddonModSurveyRecord {
@@ -61,10 +61,10 @@ export default definePractice({
       }
 
       for (const { name, text, type, required, options, questions } of survey.questions) {
-        for (const part of questions ?? [{ name, text, required }]) {
+        for (const part of questions.length ? questions : [{ name, text, required }]) {
           const answer = answers[part.name];
           const isEmpty = answer === undefined || String(answer).trim() === '';
-          const first = questions ? 1 : 0;
+          const first = questions.length ? 1 : 0;
           const isOption =
             Number.isInteger(answer) && Number(answer) >= first && Number(answer) < options.length + first;
           if (isEmpty ? part.required : type > 0 && !isOption) {

@@ -32,6 +32,6 @@ export interface AddonModSurveyQuestion {
   type: number;
   required: boolean;
   options: string[];
-  /** Of a category, which all have its options. */
-  questions?: Pick<AddonModSurveyQuestion, 'id' | 'name' | 'text' | 'required'>[];
+  /** Of a category, which all have its options; none of what stands alone. */
+  questions: Pick<AddonModSurveyQuestion, 'id' | 'name' | 'text' | 'required'>[];
 }

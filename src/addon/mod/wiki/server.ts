@@ -1,20 +1,19 @@
-import type { WithId } from '@classes/server';
 import type { CoreTagRecord } from '@core/tag/server';
 
 declare module '@classes/server' {
   interface ServerFunctions {
     mod_wiki_get_wiki: { params: { cmid: number }; answer: AddonModWikiRecord };
-    mod_wiki_get_pages: { params: AddonModWikiPlace; answer: { pages: WithId<AddonModWikiPageRecord>[] } };
+    mod_wiki_get_pages: { params: AddonModWikiPlace; answer: { pages: AddonModWikiSitePage[] } };
     mod_wiki_get_page_contents: { params: { pageid: number }; answer: { page: AddonModWikiPageContents } };
     /** At most 50 at once, for downloads. */
     mod_wiki_get_pages_contents: { params: { pageids: number[] }; answer: { pages: AddonModWikiPageContents[] } };
     /**
      * The page's source, or that of one section, which belongs to the user for some minutes then. With `lockonly` the
-     * user goes on writing. Refused while it belongs to somebody else (`locked`).
+     * user goes on writing, and `content` may be empty. Refused while it belongs to somebody else (`locked`).
      */
     mod_wiki_get_page_for_editing: {
       params: { pageid: number; section?: string; lockonly?: boolean };
-      answer: { title: string; content?: string; version: number };
+      answer: { title: string; content: string; version: number };
     };
     /** A title stands in a subwiki once: refused (`titletaken`) with what is wrong at the field `title`. */
     mod_wiki_new_page: {
@@ -61,12 +60,15 @@ export interface AddonModWikiPageRecord {
   /** Markup. */
   title: string;
   firstpage?: boolean;
-  version?: number;
 }
 
-export interface AddonModWikiPageContents extends AddonModWikiPageRecord, AddonModWikiPlace {
+export interface AddonModWikiSitePage extends AddonModWikiPageRecord {
   id: number;
+  firstpage: boolean;
   version: number;
+}
+
+export interface AddonModWikiPageContents extends AddonModWikiSitePage, AddonModWikiPlace {
   /** Markup. Links behind the headings lead to the editor of the section. */
   content: string;
   caneditpage: boolean;

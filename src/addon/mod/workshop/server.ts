@@ -111,6 +111,14 @@ export interface AddonModWorkshopSubmissionRecord extends AddonModWorkshopPerson
   deleted?: boolean;
 }
 
+/** With all that its author has written. What is missing would be lost when the author changes the rest. */
+export interface AddonModWorkshopWholeSubmission extends AddonModWorkshopSubmissionRecord {
+  id: number;
+  /** Empty where the workshop asks for none. */
+  content: string;
+  attachmentfiles: CoreSiteFile[];
+}
+
 /** An assessment, with who has written it. */
 export interface AddonModWorkshopAssessmentRecord extends AddonModWorkshopPerson {
   id: number;
@@ -137,6 +145,19 @@ export interface AddonModWorkshopAssessmentRecord extends AddonModWorkshopPerson
   ownAssessment?: boolean;
 }
 
+/** One that the user is to write, in the list of those. */
+export interface AddonModWorkshopAssignedAssessment extends AddonModWorkshopAssessmentRecord {
+  submission: WithId<AddonModWorkshopSubmissionRecord>;
+}
+
+/** One that can be read and changed: with its form, and all that its reviewer has written. */
+export interface AddonModWorkshopWholeAssessment extends AddonModWorkshopAssessmentRecord {
+  weight: number | string;
+  feedbackauthor: string;
+  feedbackattachmentfiles: CoreSiteFile[];
+  form: AddonModWorkshopAssessmentFormRecord;
+}
+
 export interface AddonModWorkshopCriterionRecord {
   /** Plain text. */
   dimtitle: string;
@@ -153,7 +174,7 @@ export interface AddonModWorkshopCriterionRecord {
 export interface AddonModWorkshopAssessmentFormRecord {
   fields: AddonModWorkshopCriterionRecord[];
   /** How many of them are shown. */
-  dimenssionscount?: number;
+  dimenssionscount: number;
   /** What the reviewer has answered, as it was sent. */
   data?: Record<string, any>;
 }
@@ -171,14 +192,14 @@ export interface AddonModWorkshopPlace {
   /** In the order of the plan. */
   phases: AddonModWorkshopPhaseRecord[];
   /** The user's own. */
-  submission?: WithId<AddonModWorkshopSubmissionRecord>;
+  submission?: AddonModWorkshopWholeSubmission;
   /** Once the workshop is closed. */
   usergrades?: AddonModWorkshopUserGradesRecord;
 }
 
 /** A submission with all that surrounds it. */
 export interface AddonModWorkshopSubmissionInfo {
-  submission: WithId<AddonModWorkshopSubmissionRecord>;
+  submission: AddonModWorkshopWholeSubmission;
   canedit: boolean;
   candelete: boolean;
   /** The user may grade it and say something to its author; and choose whether everybody may read it in the end. */
@@ -200,14 +221,14 @@ declare module '@classes/server' {
     /** What the user is to assess, without texts and forms. */
     mod_workshop_get_reviewer_assessments: {
       params: { workshopid: number };
-      answer: { assessments: AddonModWorkshopAssessmentRecord[] };
+      answer: { assessments: AddonModWorkshopAssignedAssessment[] };
     };
     mod_workshop_get_submission: { params: { submissionid: number }; answer: AddonModWorkshopSubmissionInfo };
-    mod_workshop_get_assessment: { params: { assessmentid: number }; answer: AddonModWorkshopAssessmentRecord };
+    mod_workshop_get_assessment: { params: { assessmentid: number }; answer: AddonModWorkshopWholeAssessment };
     /** At most 20 at once, each with the assessments that the user may read. Those that are gone are left out. */
     mod_workshop_get_whole_submissions: {
       params: { submissionids: number[] };
-      answer: { submissions: (AddonModWorkshopSubmissionInfo & { assessments: AddonModWorkshopAssessmentRecord[] })[] };
+      answer: { submissions: (AddonModWorkshopSubmissionInfo & { assessments: AddonModWorkshopWholeAssessment[] })[] };
     };
 
     /**
@@ -216,7 +237,7 @@ declare module '@classes/server' {
      */
     mod_workshop_save_submission: {
       params: { workshopid: number; title?: string; content?: string; itemid?: number; deleted?: boolean };
-      answer: { submission?: WithId<AddonModWorkshopSubmissionRecord> };
+      answer: { submission?: AddonModWorkshopWholeSubmission };
     };
     /** `data` is what the grading strategy makes of the answers. What isn't named stays as it is. */
     mod_workshop_save_assessment: {
@@ -227,7 +248,7 @@ declare module '@classes/server' {
         itemid?: number;
         weight?: number;
       };
-      answer: AddonModWorkshopAssessmentRecord;
+      answer: AddonModWorkshopWholeAssessment;
     };
     /** A grade of null takes back that in place of the calculated one. What isn't named stays as it is. */
     mod_workshop_evaluate_submission: {
@@ -236,7 +257,7 @@ declare module '@classes/server' {
     };
     mod_workshop_evaluate_assessment: {
       params: { assessmentid: number; weight?: number; gradinggradeover?: number | null; feedbackreviewer?: string };
-      answer: AddonModWorkshopAssessmentRecord;
+      answer: AddonModWorkshopWholeAssessment;
     };
   }
 }

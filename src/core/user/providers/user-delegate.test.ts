@@ -7,7 +7,7 @@ import { createServices, useKeysAsTexts } from '../../../testing/services';
 import { CoreUserDelegate, type CoreUserProfileHandler } from './user-delegate';
 
 const COURSE = 2;
-const USER = { id: 3, fullname: 'Ada Okafor' };
+const USER = { id: 3, fullname: 'Ada Okafor', profileimageurl: '' };
 
 let site: PracticeSite;
 

@@ -255,8 +255,8 @@ export class AddonCalendarEventPage implements OnDestroy, OnInit {
   }
 
   /** @returns Whether the whole series is meant. */
-  private async askWhatToDelete({ repeatid, eventcount = 1 }: AddonCalendarEventRecord): Promise<boolean> {
-    if (repeatid && eventcount > 1) {
+  private async askWhatToDelete({ eventcount }: AddonCalendarEventRecord): Promise<boolean> {
+    if (eventcount > 1) {
       return this.domUtils.showChoice(this.translate.instant('addon.calendar.deleteseries'), [
         { text: this.translate.instant('addon.calendar.onlythisevent'), value: false },
         { text: this.translate.instant('addon.calendar.allevents', { $a: eventcount }), value: true },

@@ -11,6 +11,7 @@ import type {
   AddonModAssignPluginData,
   AddonModAssignPluginRecord,
   AddonModAssignSubmissionRecord,
+  AddonModAssignSubmissionStatusRecord,
 } from '../server';
 import { type AddonModAssignInputData, AddonModAssignSubmissionDelegate } from './submission-delegate';
 
@@ -107,11 +108,22 @@ export class AddonModAssignHelperProvider {
     if (record?.plugins?.length || ['draft', 'submitted'].includes(record?.status ?? '')) {
       return record?.plugins ?? [];
     }
-    const settings = (assign.configs ?? []).filter(({ subtype }) => subtype === kind);
+    const settings = assign.configs.filter(({ subtype }) => subtype === kind);
 
     return [...new Set(settings.map(({ plugin }) => plugin))]
       .filter((type) => pluginConfig(assign, kind, type)['enabled'] !== '0')
       .map((type) => ({ type, name: PLUGIN_NAMES[type] ? this.translate.instant(PLUGIN_NAMES[type]) : type }));
+  }
+
+  /** What a grader may edit. Nothing where the site has something and doesn't say what: it would be replaced unseen. */
+  getFeedbackToEdit(
+    assign: AddonModAssignAssignRecord,
+    { feedback, grading }: AddonModAssignSubmissionStatusRecord,
+  ): AddonModAssignPluginRecord[] | undefined {
+    const plugins = this.getPluginsToEdit(assign, feedback, 'assignfeedback');
+    const isUnknown = !!grading?.timemodified && !feedback?.plugins?.length;
+
+    return isUnknown && plugins.length ? undefined : plugins;
   }
 
   /** The names of those plugins of a submission that can't be edited here. */

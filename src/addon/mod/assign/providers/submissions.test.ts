@@ -16,7 +16,7 @@ import { AddonModAssignModule } from '../assign.module';
 import { timeBetween } from '../classes/time-left';
 import { countWords } from '../classes/words';
 import { addAssignment, submissionsAt } from '../practice/assignments';
-import type { AddonModAssignAssignRecord } from '../server';
+import type { AddonModAssignAssignRecord, AddonModAssignFeedbackRecord } from '../server';
 import { AddonModAssignProvider } from './assign';
 import { AddonModAssignHelperProvider } from './helper';
 import { AddonModAssignOfflineProvider } from './offline';
@@ -46,7 +46,15 @@ function find(name: string, practice = site): AddonModAssignAssignRecord {
   const { id, course } = practice.world.getModules('assign').find((module) => module.name === name)!;
   const { module } = practice.world.getModule(id)!;
 
-  return { id: module.instance, cmid: id, course, name };
+  return {
+    id: module.instance,
+    cmid: id,
+    course,
+    name,
+    submissiondrafts: false,
+    requiresubmissionstatement: false,
+    configs: [],
+  };
 }
 
 const own = ({ id }: AddonModAssignAssignRecord, practice = site, username = 'mina') =>
@@ -252,6 +260,20 @@ test('the settings name the parts of what nobody has written yet, and never of w
     [],
     [],
   ]);
+});
+
+test('an empty field for a comment stands only where the site can have none', () => {
+  const configs = [{ subtype: 'assignfeedback' as const, plugin: 'comments', name: 'enabled', value: '1' }];
+  const grading = { method: 'simple', maxgrade: 20, cansave: true };
+  const typesOf = (timemodified: number, feedback?: AddonModAssignFeedbackRecord) =>
+    services
+      .get(AddonModAssignHelperProvider)
+      .getFeedbackToEdit({ ...find('Reading diary'), configs }, { feedback, grading: { ...grading, timemodified } })
+      ?.map(({ type }) => type);
+  expect(typesOf(0)).toEqual(['comments']);
+  expect(typesOf(1000)).toBeUndefined();
+  expect(typesOf(1000, { gradefordisplay: '17' })).toBeUndefined();
+  expect(typesOf(1000, { plugins: [{ type: 'comments', name: 'Comments' }] })).toEqual(['comments']);
 });
 
 test('people without a submission of their own can take an assignment along', async () => {

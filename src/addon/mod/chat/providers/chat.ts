@@ -18,6 +18,9 @@ export interface AddonModChatNotice {
 export interface AddonModChatMessageRecord extends AddonModChatMessage {
   userfullname?: string;
   profileimageurl?: string;
+  /** Somebody has come or gone, in a session that is open, and in a past one. */
+  system?: boolean;
+  issystem?: boolean;
   /** A quiet line in the middle, in place of a bubble. */
   special?: boolean;
   notice?: AddonModChatNotice;

@@ -5,7 +5,7 @@ import type { CoreTagRecord } from '@core/tag/server';
 import { type PracticeContext, PracticeError, type PracticePlace, enterInstance, groupsOf, may } from '@site/practice';
 import type { PracticeModule, PracticeWorld } from '@site/world';
 
-import type { AddonModForumDiscussionRecord, AddonModForumPostRecord } from '../server';
+import type { AddonModForumDiscussionRecord, AddonModForumSitePost } from '../server';
 
 export interface PracticePost {
   id: number;
@@ -203,7 +203,7 @@ export function postRecord(
   discussion: PracticeDiscussion,
   place: PracticeForumPlace,
   context: PracticeContext,
-): AddonModForumPostRecord & { id: number; created: number } {
+): AddonModForumSitePost & { created: number } {
   const { site, world, user } = context;
   const author = world.getUser(post.user)!;
   const message = filter(post.message, place.module.data);

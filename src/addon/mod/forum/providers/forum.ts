@@ -2,7 +2,6 @@ import { Injectable, inject } from '@angular/core';
 
 import { isRefusal } from '@classes/errors';
 import type { CoreSiteEvent } from '@classes/events';
-import type { WithId } from '@classes/server';
 import { type CoreSite, type CoreSiteWSPreSets } from '@classes/site';
 import { CoreConfigProvider } from '@providers/config';
 import { CoreEventsProvider } from '@providers/events';
@@ -17,6 +16,7 @@ import type {
   AddonModForumPostRecord,
   AddonModForumPostsRecord,
   AddonModForumRecord,
+  AddonModForumSitePost,
 } from '../server';
 import { AddonModForumViewsOfflineProvider } from './offline';
 
@@ -197,11 +197,11 @@ export class AddonModForumProvider {
     siteId = this.sites.getCurrentSiteId(),
   ): Promise<void> {
     const { forum: forumId, discussion: discussionId } = discussion;
-    const all: AddonModForumPostRecord[] = [discussion, ...posts];
+    const all = [discussion, ...posts];
     if (all.every(({ postread }) => postread)) {
       return;
     }
-    const lastpostid = Math.max(...all.map(({ id }) => id ?? 0));
+    const lastpostid = Math.max(...all.map(({ id }) => id));
     this.tell({ forumId, discussionId, changes: { numunread: 0 } }, siteId);
     await this.views.save({ forumid: forumId, discussionid: discussionId, lastpostid }, {}, siteId);
   }
@@ -289,11 +289,7 @@ export class AddonModForumProvider {
 }
 
 /** Takes a post into a stored discussion, in place of its older version. */
-export async function amendPost(
-  site: CoreSite,
-  discussionId: number,
-  post: WithId<AddonModForumPostRecord>,
-): Promise<void> {
+export async function amendPost(site: CoreSite, discussionId: number, post: AddonModForumSitePost): Promise<void> {
   await site.amendWsCache('mod_forum_get_discussion', { discussionid: discussionId }, ({ discussion, posts }) => {
     const known = [discussion, ...posts].find(({ id }) => id === post.id);
     if (known) {

@@ -1,11 +1,10 @@
 import { Injectable, inject } from '@angular/core';
 
-import type { WithId } from '@classes/server';
 import type { CoreOfflineSending } from '@providers/offline/queue';
 import { type CoreOfflineDescription, CoreSyncBaseProvider } from '@providers/offline/sync-base';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
 
-import type { AddonModForumPostRecord } from '../server';
+import type { AddonModForumSitePost } from '../server';
 import { AddonModForumProvider, amendLists, amendPost } from './forum';
 import {
   AddonModForumOfflineProvider,
@@ -78,7 +77,7 @@ export class AddonModForumSyncProvider extends CoreSyncBaseProvider<AddonModForu
     const { discussionid } = work;
     const postid = work.kind === 'edit' ? work.postid : earlier?.id;
     try {
-      const post: WithId<AddonModForumPostRecord> = postid
+      const post: AddonModForumSitePost = postid
         ? await write('mod_forum_update_post', { ...content, postid })
         : await write('mod_forum_add_post', { ...content, ...replyOf(work) });
       await amendPost(site, discussionid, post);

@@ -306,9 +306,9 @@ export function toShown({ id, type, title, contents, multi, answers }: AddonModL
     type,
     title,
     contents,
-    multi,
+    multi: !!multi,
     answers: hasTexts ? [] : answers.map((answer) => ({ id: answer.id, text: answer.text })),
-    choices: type === 'matching' ? [...new Set(answers.map(({ match = '' }) => match))].sort() : undefined,
+    choices: type === 'matching' ? [...new Set(answers.map(({ match = '' }) => match))].sort() : [],
   };
 }
 

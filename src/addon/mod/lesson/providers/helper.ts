@@ -262,7 +262,7 @@ export class AddonModLessonHelperProvider {
     given: AddonModLessonGiven = {},
     isReview = false,
   ): AddonModLessonQuestion {
-    const { id, type, answers, multi, choices = [] } = page;
+    const { id, type, answers, multi, choices } = page;
     const question = {
       hiddenInputs: [{ name: 'pageid', value: String(id) }],
       submitLabel: this.translate.instant(isReview ? 'addon.mod_lesson.continue' : 'addon.mod_lesson.submit'),
@@ -304,7 +304,7 @@ export class AddonModLessonHelperProvider {
         return {
           ...question,
           template: 'multichoice',
-          multi: !!multi,
+          multi,
           controlName: 'answer',
           options: answers.map((answer) => ({
             id: `addon-mod_lesson-option-${answer.id}`,
@@ -355,9 +355,16 @@ export class AddonModLessonHelperProvider {
     return isAnswered({ type, answers: [] }, { text }) ? undefined : (input?.name ?? textarea!.name);
   }
 
-  getProcessData(place: AddonModLessonPlace, result: AddonModLessonResult): AddonModLessonProcessData {
+  /** @param asked The question on the screen, if there is one. */
+  getProcessData(
+    place: AddonModLessonPlace,
+    result: AddonModLessonResult,
+    asked?: AddonModLessonQuestion,
+  ): AddonModLessonProcessData {
     const { question, answer, response, iscorrect, isextra } = result.feedback!;
-    const state = iscorrect === undefined ? 'essaywaits' : iscorrect ? 'thatsright' : 'thatswrong';
+    // Of another answer that the site doesn't judge nobody knows more.
+    const waits = (asked?.template ?? 'essay') === 'essay';
+    const state = iscorrect === undefined ? waits && 'essaywaits' : iscorrect ? 'thatsright' : 'thatswrong';
     const word = (key: string): string => this.textUtils.escapeHTML(this.translate.instant(`addon.mod_lesson.${key}`));
 
     return {
@@ -367,7 +374,7 @@ export class AddonModLessonHelperProvider {
         question,
         `<div dir="auto"><strong>${word('youranswer')}</strong></div>`,
         ...answer.map((text) => `<div dir="auto">${text}</div>`),
-        ...(response ? [`<div>${response}</div>`] : [`<p dir="auto"><strong>${word(state)}</strong></p>`]),
+        response ? `<div>${response}</div>` : state ? `<p dir="auto"><strong>${word(state)}</strong></p>` : '',
         ...(isextra ? [`<p dir="auto">${word('nomoretries')}</p>`] : []),
       ].join(''),
       buttons: [

@@ -12,7 +12,7 @@ import { createServices, useKeysAsTexts } from '../../../../testing/services';
 import { AddonModLessonSitting } from '../classes/sitting';
 import { AddonModLessonModule } from '../lesson.module';
 import { type PracticeLessonPlace, changePages, changeSettings } from '../practice/lessons';
-import type { AddonModLessonGiven, AddonModLessonShownPage } from '../server';
+import type { AddonModLessonGiven, AddonModLessonPlace, AddonModLessonShownPage } from '../server';
 import { AddonModLessonHelperProvider } from './helper';
 import { AddonModLessonProvider } from './lesson';
 import { AddonModLessonMemoryProvider } from './memory';
@@ -57,7 +57,7 @@ async function open(name: string) {
   return { state, sitting, place: await sitting.open() };
 }
 
-function answerTo({ id, type, answers, choices = [] }: AddonModLessonShownPage) {
+function answerTo({ id, type, answers, choices }: AddonModLessonShownPage) {
   const given: Partial<Record<string, AddonModLessonGiven>> = {
     content: { button: answers.at(-1)?.id },
     essay: { text: '<p>By night</p>' },
@@ -118,9 +118,28 @@ test('a clock that is set back while the application is closed gives no more tim
   expect(clock.now()).toBeGreaterThan(lastStep - 1000);
 });
 
+test('only of an essay that the site doesn’t judge somebody hears that a teacher reads it', () => {
+  const helper = services.get(AddonModLessonHelperProvider);
+  const feedback = { question: '', answer: [], response: '', isextra: false };
+  const result = { pageid: 1, newpageid: 2, canretry: false, feedback };
+  const isTold = (template: 'essay' | 'multichoice') =>
+    helper
+      .getProcessData({} as AddonModLessonPlace, result, { template, hiddenInputs: [], submitLabel: '' })
+      .feedback.includes('essaywaits');
+  expect([isTold('essay'), isTold('multichoice')]).toEqual([true, false]);
+});
+
 test('whoever is asked for markup may answer with it', () => {
   const helper = services.get(AddonModLessonHelperProvider);
-  const question = helper.getQuestion({ id: 1, type: 'shortanswer', title: '', contents: '', answers: [] });
+  const question = helper.getQuestion({
+    id: 1,
+    type: 'shortanswer',
+    title: '',
+    multi: false,
+    choices: [],
+    contents: '',
+    answers: [],
+  });
   expect(['<b>', ' '].map((answer) => helper.findMissing(question, { answer }))).toEqual([undefined, 'answer']);
 });
 

@@ -1,4 +1,6 @@
-import type { CoreQuestionAnswers, CoreQuestionSequenceCheck } from '@core/question/server';
+import type { CoreQuestionAnswers } from '@core/question/server';
+
+import type { AddonModQuizSummaryQuestion } from '../server';
 
 const CHECK = /:sequencecheck$/;
 /** Behind what a question's names begin with: when the answer was given, in milliseconds on the site's clock. */
@@ -57,13 +59,13 @@ export function withoutSent(answers: CoreQuestionAnswers, sent: CoreQuestionAnsw
  */
 export function refreshAnswers(
   answers: CoreQuestionAnswers,
-  questions: { answered?: number; sequencecheck?: CoreQuestionSequenceCheck }[],
+  questions: Pick<AddonModQuizSummaryQuestion, 'answered' | 'sequencecheck'>[],
 ): CoreQuestionAnswers {
   const groups = [...groupByQuestion(answers)].flatMap(([prefix, group]) => {
-    const question = questions.find(({ sequencecheck }) => sequencecheck?.name.replace(CHECK, '') === prefix);
+    const question = questions.find(({ sequencecheck }) => sequencecheck.name.replace(CHECK, '') === prefix);
 
-    return question && answeredAt(prefix, group) > (question.answered ?? 0)
-      ? [{ ...group, [question.sequencecheck!.name]: question.sequencecheck!.value }]
+    return question && answeredAt(prefix, group) > question.answered
+      ? [{ ...group, [question.sequencecheck.name]: question.sequencecheck.value }]
       : [];
   });
 
@@ -74,11 +76,11 @@ export function refreshAnswers(
 export function hasGoneOn(
   button: string,
   answers: CoreQuestionAnswers,
-  questions: { sequencecheck?: CoreQuestionSequenceCheck }[],
+  questions: Pick<AddonModQuizSummaryQuestion, 'sequencecheck'>[],
 ): boolean {
   return questions.some(
     ({ sequencecheck: check }) =>
-      check && button.startsWith(check.name.replace(CHECK, '')) && check.value !== answers[check.name],
+      button.startsWith(check.name.replace(CHECK, '')) && check.value !== answers[check.name],
   );
 }
 

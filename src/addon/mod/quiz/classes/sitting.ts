@@ -201,7 +201,7 @@ export class AddonModQuizSitting {
     this.adoptProgress(summary);
     const sent = refreshAnswers(await this.getSentSince(summary), summary.questions);
     this.summary = summary.questions.map((question) =>
-      question.number && question.sequencecheck && question.sequencecheck.name in sent
+      question.number && question.sequencecheck.name in sent
         ? { ...question, state: 'complete', status: this.translate.instant('addon.mod_quiz.answered') }
         : question,
     );
@@ -212,11 +212,13 @@ export class AddonModQuizSitting {
     return this.summary.map((question) => {
       const isHere = this.answers.has(question.sequencecheck);
       const state = isHere ? 'complete' : question.state;
+      const isAnswered = !!question.number && !!question.answered;
+      const known = question.status ?? (isAnswered ? this.translate.instant('addon.mod_quiz.answered') : undefined);
 
       return {
         ...question,
         state,
-        status: isHere ? this.translate.instant('addon.mod_quiz.answeredhere') : question.status,
+        status: isHere ? this.translate.instant('addon.mod_quiz.answeredhere') : known,
         stateClass: state && `core-question-${state}`,
       };
     });

@@ -166,7 +166,9 @@ export class AddonModQuizHelperProvider {
     return {
       ...quiz,
       gradeMethodReadable:
-        isGraded && attempts !== 1 ? this.translate.instant(`addon.mod_quiz.grademethod${quiz.grademethod ?? 1}`) : '',
+        isGraded && attempts !== 1 && quiz.grademethod
+          ? this.translate.instant(`addon.mod_quiz.grademethod${quiz.grademethod}`)
+          : '',
       sumGradesFormatted: this.quizzes.formatGrade(sumgrades, decimalpoints),
       gradeFormatted: this.quizzes.formatGrade(grade, decimalpoints),
       showAttemptColumn: attempts !== 1,
@@ -214,23 +216,26 @@ export class AddonModQuizHelperProvider {
     attempt: AddonModQuizAttemptRecord,
     { grade }: Pick<AddonModQuizAttemptReviewRecord, 'grade'>,
   ): { readableMark: string; readableGrade: string } {
-    const { decimalpoints, sumgrades = 0, grade: maximum = 0 } = quiz;
+    const { decimalpoints, sumgrades, grade: maximum } = quiz;
+    const { sumgrades: marks } = attempt;
     const format = (value?: number | null): string => this.quizzes.formatGrade(value, decimalpoints);
     if (typeof grade !== 'number') {
       return { readableMark: '', readableGrade: format(grade) };
     }
     const values = { grade: format(grade), maxgrade: format(maximum) };
-    const percent = this.textUtils.roundToDecimals(((attempt.sumgrades ?? 0) * 100) / sumgrades, 0);
+    // Some sites tell the grade and not the marks.
+    const isKnown = typeof marks === 'number';
+    const percent = isKnown ? this.textUtils.roundToDecimals((marks * 100) / sumgrades, 0) : undefined;
 
     return {
       readableMark:
-        Number(maximum) === Number(sumgrades)
+        !isKnown || Number(maximum) === Number(sumgrades)
           ? ''
           : this.translate.instant('addon.mod_quiz.outofshort', {
-              $a: { grade: format(attempt.sumgrades), maxgrade: format(sumgrades) },
+              $a: { grade: format(marks), maxgrade: format(sumgrades) },
             }),
       readableGrade:
-        Number(maximum) === 100
+        percent === undefined || Number(maximum) === 100
           ? this.translate.instant('addon.mod_quiz.outof', { $a: values })
           : this.translate.instant('addon.mod_quiz.outofpercent', { $a: { ...values, percent } }),
     };

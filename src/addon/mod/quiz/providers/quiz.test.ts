@@ -215,6 +215,15 @@ test('an open attempt is taken along with what its rules have heard, and they as
   expect(ask).toHaveBeenCalledTimes(2);
 });
 
+test('a site that tells the grade and not the marks makes nobody read of 0%', () => {
+  const helper = services.get(AddonModQuizHelperProvider);
+  const quiz = { grade: 20, sumgrades: 8, decimalpoints: 1 } as AddonModQuizRecord;
+  const describe = (marks?: number) =>
+    Object.values(helper.describeGrade(quiz, { sumgrades: marks } as AddonModQuizAttemptRecord, { grade: 15 })).join();
+  expect(describe(6)).toBe('addon.mod_quiz.outofshort,addon.mod_quiz.outofpercent');
+  expect(describe()).toBe(',addon.mod_quiz.outof');
+});
+
 test('an attempt that may not be reviewed yet keeps no quiz from being taken along', async () => {
   const { quiz, attempt, module, courseId } = await begin();
   const siteId = services.get(CoreSitesProvider).getCurrentSiteId();

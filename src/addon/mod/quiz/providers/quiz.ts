@@ -281,7 +281,7 @@ export class AddonModQuizProvider {
   }
 
   quizHasGrades({ grade, sumgrades }: AddonModQuizRecord): boolean {
-    return (grade ?? 0) >= 0.000005 && (sumgrades ?? 0) >= 0.000005;
+    return grade >= 0.000005 && sumgrades >= 0.000005;
   }
 
   formatGrade(grade: number | null | undefined, decimals = 2): string {

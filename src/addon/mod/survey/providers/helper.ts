@@ -24,7 +24,7 @@ export class AddonModSurveyHelperProvider {
   formatQuestions(questions: AddonModSurveyQuestion[]): AddonModSurveyQuestionRecord[] {
     let num = 0;
 
-    return questions.flatMap(({ id, questions: parts = [], options, ...question }): AddonModSurveyQuestionRecord[] => {
+    return questions.flatMap(({ id, questions: parts, options, ...question }): AddonModSurveyQuestionRecord[] => {
       const entry = { ...question, parent: 0, optionsArray: options };
 
       return parts.length

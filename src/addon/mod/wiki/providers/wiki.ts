@@ -9,6 +9,7 @@ import type {
   AddonModWikiPageRecord,
   AddonModWikiPlace,
   AddonModWikiRecord,
+  AddonModWikiSitePage,
 } from '../server';
 
 /** As many pages as the site gives at once. */
@@ -30,7 +31,7 @@ export class AddonModWikiProvider {
     place: AddonModWikiPlace,
     siteId?: string,
     preSets: CoreSiteWSPreSets = {},
-  ): Promise<AddonModWikiPageRecord[]> {
+  ): Promise<AddonModWikiSitePage[]> {
     return (await (await this.sites.getSite(siteId)).read('mod_wiki_get_pages', place, preSets)).pages;
   }
 
@@ -40,7 +41,7 @@ export class AddonModWikiProvider {
     place: AddonModWikiPlace,
     siteId = this.sites.getCurrentSiteId(),
     preSets: CoreSiteWSPreSets = {},
-  ): Promise<AddonModWikiPageRecord[]> {
+  ): Promise<AddonModWikiSitePage[]> {
     const site = await this.sites.getSite(siteId);
     const found = await site.readEntry('mod_wiki_get_pages', place, preSets, ({ pages }) =>
       pages.some(isWanted) ? pages : undefined,
@@ -60,16 +61,16 @@ export class AddonModWikiProvider {
   }
 
   /** Reads pages for the time without a connection, those that the device doesn't have in this very version. */
-  async downloadPages(wanted: AddonModWikiPageRecord[], siteId: string): Promise<AddonModWikiPageContents[]> {
+  async downloadPages(wanted: AddonModWikiSitePage[], siteId: string): Promise<AddonModWikiPageContents[]> {
     const site = await this.sites.getSite(siteId);
     const pages: AddonModWikiPageContents[] = [];
     const ids: number[] = [];
     for (const { id, version } of wanted) {
-      const known = await site.getStoredAnswer('mod_wiki_get_page_contents', { pageid: id! });
+      const known = await site.getStoredAnswer('mod_wiki_get_page_contents', { pageid: id });
       if (known && known.page.version === version) {
         pages.push(known.page);
       } else {
-        ids.push(id!);
+        ids.push(id);
       }
     }
     for (let from = 0; from < ids.length; from += AT_ONCE) {
@@ -94,7 +95,7 @@ export class AddonModWikiProvider {
     lockOnly = false,
     siteId?: string,
     timeout?: number,
-  ): Promise<{ title: string; content?: string; version: number }> {
+  ): Promise<{ title: string; content: string; version: number }> {
     const site = await this.sites.getSite(siteId);
 
     return site.call('mod_wiki_get_page_for_editing', { pageid: pageId, section, lockonly: lockOnly }, { timeout });

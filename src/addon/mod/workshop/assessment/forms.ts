@@ -34,7 +34,7 @@ abstract class StrategyForm implements Omit<AddonWorkshopAssessmentStrategyData,
   protected readonly required: string = 'grade';
 
   protected get criteria(): AddonModWorkshopCriterionRecord[] {
-    return this.assessment.form ? shownCriteria(this.assessment.form) : [];
+    return shownCriteria(this.assessment.form);
   }
 
   protected errorOf(index: number): string {

@@ -15,13 +15,15 @@ import type { PracticeModule } from '@site/world';
 import { summaryOf } from '../../../../core/user/practice';
 import type {
   AddonModWorkshopAccessRecord,
-  AddonModWorkshopAssessmentRecord,
+  AddonModWorkshopAssignedAssessment,
   AddonModWorkshopPart,
   AddonModWorkshopPerson,
   AddonModWorkshopPhaseRecord,
   AddonModWorkshopRecord,
   AddonModWorkshopSubmissionInfo,
   AddonModWorkshopSubmissionRecord,
+  AddonModWorkshopWholeAssessment,
+  AddonModWorkshopWholeSubmission,
 } from '../server';
 import { type PracticeCriterion, STRATEGIES, judge } from './strategies';
 
@@ -366,7 +368,7 @@ export function submissionRecord(
   submission: PracticeSubmission,
   place: PracticeWorkshopPlace,
   context: PracticeContext,
-): WithId<AddonModWorkshopSubmissionRecord> {
+): AddonModWorkshopWholeSubmission {
   const { data } = place.module;
   const isAuthor = submission.user === context.user.id;
   const seesFeedback = seesAll(place, context) || (isAuthor && data.phase === CLOSED);
@@ -423,7 +425,7 @@ function assessmentRow(
   assessment: PracticeAssessment,
   place: PracticeWorkshopPlace,
   context: PracticeContext,
-): AddonModWorkshopAssessmentRecord {
+): AddonModWorkshopAssignedAssessment & { weight: number } {
   const { data, instance } = place.module;
   const { share } = assessment;
   const submission = submissionOf(assessment, place);
@@ -451,7 +453,7 @@ function assessmentRow(
 export function assessmentsFor(
   place: PracticeWorkshopPlace,
   context: PracticeContext,
-): AddonModWorkshopAssessmentRecord[] {
+): AddonModWorkshopAssignedAssessment[] {
   const { assessments, phase } = place.module.data;
 
   return phase < ASSESSMENT
@@ -465,7 +467,7 @@ export function assessmentRecord(
   assessment: PracticeAssessment,
   place: PracticeWorkshopPlace,
   context: PracticeContext,
-): AddonModWorkshopAssessmentRecord {
+): AddonModWorkshopWholeAssessment {
   const { data } = place.module;
   const isReviewer = assessment.reviewer === context.user.id;
 

@@ -89,10 +89,10 @@ export class AddonModWorkshopHelperProvider {
   }
 
   /** Says of assessments what the site doesn't know of them yet, or has refused, and what it has just said. */
-  addUnsent(
-    assessments: AddonModWorkshopAssessmentRecord[],
+  addUnsent<Assessment extends AddonModWorkshopAssessmentRecord>(
+    assessments: Assessment[],
     items: AddonModWorkshopItem[],
-  ): AddonModWorkshopAssessmentRecord[] {
+  ): Assessment[] {
     return assessments.map((assessment) => {
       const id = this.getAssessmentId(assessment);
       const own = items.filter(isAssessment).filter(({ work }) => work.assessmentid === id);

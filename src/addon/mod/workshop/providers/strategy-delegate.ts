@@ -3,7 +3,7 @@ import { Injectable, type Injector } from '@angular/core';
 import { CoreDelegate, type CoreDelegateHandler } from '@providers/delegate';
 
 import { strategyHandlers } from '../assessment/handlers';
-import type { AddonModWorkshopAssessmentFormRecord, AddonModWorkshopAssessmentRecord } from '../server';
+import type { AddonModWorkshopAssessmentFormRecord, AddonModWorkshopWholeAssessment } from '../server';
 
 /** The answers to one criterion. Their names are the strategy's own. */
 export type AddonWorkshopAssessmentStrategyValues = Record<string, any>;
@@ -18,7 +18,7 @@ export type AddonWorkshopAssessmentStrategyErrors = Record<string, string>;
 export interface AddonWorkshopAssessmentStrategyData {
   workshopId: number;
   /** With its `form`. */
-  assessment: AddonModWorkshopAssessmentRecord;
+  assessment: AddonModWorkshopWholeAssessment;
   /** The reviewer answers; otherwise the answers are only read. */
   edit: boolean;
   /** One record for each criterion, in the order of `form.fields`. The component writes into them. */

@@ -88,7 +88,7 @@ test('a download takes one call for 20 submissions, and what it brought can be r
   expect(items).toHaveLength(20);
   const { submission } = await workshops.getSubmission(items[3].id!, siteId);
   const [{ id: assessmentid }] = submission.reviewedby!;
-  expect((await workshops.getAssessment(assessmentid, siteId)).form!.data).toHaveProperty('grade_0');
+  expect((await workshops.getAssessment(assessmentid, siteId)).form.data).toHaveProperty('grade_0');
 });
 
 test('a refresh of the workshop brings what a teacher has written to the reviewers', async () => {

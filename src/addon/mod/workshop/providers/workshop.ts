@@ -7,11 +7,12 @@ import type { CoreListPart } from '@providers/loader/list-loader';
 import { CoreSitesProvider } from '@providers/sites';
 
 import type {
-  AddonModWorkshopAssessmentRecord,
+  AddonModWorkshopAssignedAssessment,
   AddonModWorkshopList,
   AddonModWorkshopPlace,
   AddonModWorkshopSubmissionInfo,
   AddonModWorkshopSubmissionRecord,
+  AddonModWorkshopWholeAssessment,
 } from '../server';
 
 /** Which rows of a list. */
@@ -98,7 +99,7 @@ export class AddonModWorkshopProvider {
     workshopid: number,
     siteId?: string,
     preSets: CoreSiteWSPreSets = {},
-  ): Promise<AddonModWorkshopAssessmentRecord[]> {
+  ): Promise<AddonModWorkshopAssignedAssessment[]> {
     const site = await this.sites.getSite(siteId);
 
     return (await site.read('mod_workshop_get_reviewer_assessments', { workshopid }, preSets)).assessments;
@@ -126,7 +127,7 @@ export class AddonModWorkshopProvider {
     assessmentid: number,
     siteId?: string,
     preSets: CoreSiteWSPreSets = {},
-  ): Promise<AddonModWorkshopAssessmentRecord> {
+  ): Promise<AddonModWorkshopWholeAssessment> {
     return (await this.sites.getSite(siteId)).read('mod_workshop_get_assessment', { assessmentid }, preSets);
   }
 
@@ -134,7 +135,7 @@ export class AddonModWorkshopProvider {
   async downloadSubmissions(
     submissionids: number[],
     siteId?: string,
-  ): Promise<(AddonModWorkshopSubmissionInfo & { assessments: AddonModWorkshopAssessmentRecord[] })[]> {
+  ): Promise<(AddonModWorkshopSubmissionInfo & { assessments: AddonModWorkshopWholeAssessment[] })[]> {
     const site = await this.sites.getSite(siteId);
     const { submissions } = await site.call('mod_workshop_get_whole_submissions', { submissionids });
     for (const { assessments, ...info } of submissions) {

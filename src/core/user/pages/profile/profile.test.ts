@@ -64,14 +64,11 @@ test('from the site home leads the way to the profile for the whole site', async
 
 test('the details page renews the e-mail address and the place of its own user only', async () => {
   const { page, services, siteId } = await open('ingrid', choir);
-  const refresh = (username: string): void =>
-    services
-      .get(CoreEventsProvider)
-      .trigger(
-        CoreUserProvider.PROFILE_REFRESHED,
-        { userId: idOf(username), user: { id: idOf(username), fullname: '', email: 'new@example.org', city: 'Oslo' } },
-        siteId,
-      );
+  const refresh = (username: string): void => {
+    const userId = idOf(username);
+    const user = { id: userId, fullname: '', profileimageurl: '', email: 'new@example.org', city: 'Oslo' };
+    services.get(CoreEventsProvider).trigger(CoreUserProvider.PROFILE_REFRESHED, { userId, user }, siteId);
+  };
 
   refresh('kofi');
   expect([page.user?.email, page.address]).toEqual(['ingrid@example.org', 'Bergencore.listseparatorNorway']);

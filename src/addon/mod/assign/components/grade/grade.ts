@@ -1,3 +1,4 @@
+import { NgTemplateOutlet } from '@angular/common';
 import { Component, type DoCheck, Input, inject } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 import { IonItem } from '@ionic/angular/ion-item';
@@ -34,6 +35,7 @@ import type { AddonModAssignSubmissionComponent } from '../submission/submission
     IonSelect,
     IonSelectOption,
     IonToggle,
+    NgTemplateOutlet,
   ],
   templateUrl: 'grade.html',
   styleUrl: 'grade.scss',

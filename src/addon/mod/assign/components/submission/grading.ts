@@ -51,6 +51,8 @@ export class AddonModAssignGrading implements OnDestroy {
   userId = 0;
   feedback?: AddonModAssignFeedbackRecord;
   grading?: AddonModAssignGradingRecord;
+  /** The site doesn't say what was given, so nothing can be written over it. */
+  isFeedbackUnknown = false;
   /** A grade of this user that the site doesn't have. */
   item?: CoreOfflineItem<AddonModAssignGradeWork>;
   grade: AddonModAssignGradeFormData = describeGrading({}, 'en', '').grade;
@@ -148,9 +150,9 @@ export class AddonModAssignGrading implements OnDestroy {
     this.userId = userId;
     this.item = item;
     this.grading = status.grading;
-    this.feedback = this.canSave
-      ? { ...status.feedback, plugins: this.helper.getPluginsToEdit(assign, status.feedback, 'assignfeedback') }
-      : status.feedback;
+    const plugins = this.canSave ? this.helper.getFeedbackToEdit(assign, status) : undefined;
+    this.isFeedbackUnknown = this.canSave && !plugins;
+    this.feedback = plugins ? { ...status.feedback, plugins } : status.feedback;
     ({ grade: this.grade, gradeInfo: this.gradeInfo } = describeGrading(status, locale, noGrade));
     this.username = user?.fullname ?? `${this.translate.instant('addon.mod_assign.hiddenuser')} ${userId}`;
     this.known = entriesOf(this.grade, this.gradeInfo);

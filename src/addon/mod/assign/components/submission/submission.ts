@@ -374,7 +374,7 @@ export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
       gradingStatus,
       workflowStatusTranslationId: gradingStatus.key.includes('markingworkflowstate') ? gradingStatus.key : '',
       attempts: {
-        current: submission ? (submission.attemptnumber ?? 0) + 1 : 0,
+        current: submission ? submission.attemptnumber + 1 : 0,
         total:
           maxattempts === UNLIMITED_ATTEMPTS
             ? this.translate.instant('addon.mod_assign.unlimitedattempts')

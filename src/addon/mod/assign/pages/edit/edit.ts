@@ -147,7 +147,7 @@ export class AddonModAssignEditPage implements CoreFormAround, DoCheck, OnDestro
 
       return {
         assign,
-        submission: plugins.length ? { id: 0, timemodified: 0, ...submission, plugins } : undefined,
+        submission: plugins.length ? { id: 0, attemptnumber: 0, timemodified: 0, ...submission, plugins } : undefined,
         url: module?.url,
         item,
         canEdit: lastattempt?.canedit !== false,

@@ -81,7 +81,7 @@ export class AddonModDataEditPage {
     describe: (path, theirs) => this.describe(path, theirs),
     canStillSave: async ({ work: { databaseid, entryid, groupid }, siteId, preSets }) =>
       entryid
-        ? (await this.databases.getEntry(entryid, 0, siteId, preSets)).entry!.canmanageentry
+        ? (await this.databases.getEntry(entryid, 0, siteId, preSets)).entry.canmanageentry
         : (await this.databases.getEntries(databaseid, groupid, NO_SEARCH, siteId, preSets)).access.canaddentry,
   });
 

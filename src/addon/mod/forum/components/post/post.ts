@@ -61,7 +61,7 @@ export class AddonModForumPostComponent {
   @Input({ required: true }) reply!: AddonModForumReplyForm;
   @Input() trackPosts = false;
   @Input() forum: Partial<AddonModForumRecord> = {};
-  @Input() accessInfo: AddonModForumAccessInfoRecord = {};
+  @Input() accessInfo: Partial<AddonModForumAccessInfoRecord> = {};
   /** How all posts of the discussion are rated. */
   @Input() ratingInfo?: CoreRatingInfoRecord;
   @Input() parentSubject?: string;

@@ -4,7 +4,6 @@ import { IonHeader } from '@ionic/angular/ion-header';
 import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
-import type { WithId } from '@classes/server';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreSplitViewComponent } from '@components/split-view/split-view';
 import { addTakenRatings } from '@core/rating/place';
@@ -40,9 +39,9 @@ import type {
   AddonModForumAccessInfoRecord,
   AddonModForumDiscussionRecord,
   AddonModForumDiscussionState,
-  AddonModForumPostRecord,
   AddonModForumPostsRecord,
   AddonModForumRecord,
+  AddonModForumSitePost,
 } from '../../server';
 
 declare module '@classes/pages' {
@@ -123,7 +122,7 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
 
   /** Its texts would be built anew if they learned only later where they stand. */
   forum: Partial<AddonModForumRecord> = { cmid: this.cmId };
-  accessInfo: AddonModForumAccessInfoRecord = {};
+  accessInfo: Partial<AddonModForumAccessInfoRecord> = {};
   posts: AddonModForumShownPost[] = [];
   rows: Row[] = [];
   sort: AddonModForumSort = 'nested';
@@ -172,9 +171,7 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
       const items = repliesIn(all, this.discussionId);
       const taken = items.filter(({ isTaken }) => isTaken);
       // What the site has made of the user's posts since it was asked for these.
-      const newest = new Map<number, WithId<AddonModForumPostRecord>>(
-        taken.map((item) => [item.answer.id, item.answer]),
-      );
+      const newest = new Map<number, AddonModForumSitePost>(taken.map((item) => [item.answer.id, item.answer]));
       const known = new Set(posts.map(({ id }) => id));
       const added = taken.filter(({ work, answer: { id } }) => work.kind === 'reply' && !known.has(id));
       // The user is changing a reply that the site has already.
@@ -185,7 +182,7 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
       return {
         ...answer,
         discussion: { ...discussion, ...newest.get(discussion.id) },
-        posts: [...posts, ...added.map((item): WithId<AddonModForumPostRecord> => item.answer)]
+        posts: [...posts, ...added.map((item): AddonModForumSitePost => item.answer)]
           .filter(({ id }) => !changed.has(id))
           .map((post) => newest.get(post.id) ?? post),
         ratinginfo: addTakenRatings(answer.ratinginfo, ratings),
@@ -390,7 +387,7 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
   }
 
   private markAsRead(whole: AddonModForumPostsRecord): void {
-    const last = Math.max(whole.discussion.id, ...whole.posts.slice(-1).map(({ id }) => id!));
+    const last = Math.max(whole.discussion.id, ...whole.posts.slice(-1).map(({ id }) => id));
     if (this.trackPosts && last > this.lastRead) {
       this.lastRead = last;
       void this.forums.markAsRead(whole, this.siteId).catch(() => undefined);

@@ -70,7 +70,7 @@ export class AddonModForumNewDiscussionPage implements OnInit {
   readonly component = AddonModForumProvider.COMPONENT;
 
   forum?: AddonModForumRecord;
-  accessInfo: AddonModForumAccessInfoRecord = {};
+  accessInfo: Partial<AddonModForumAccessInfoRecord> = {};
   groups: CoreGroupRecord[] = [];
   showGroups = false;
   showForm = false;

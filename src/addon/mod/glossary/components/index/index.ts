@@ -79,8 +79,7 @@ export class AddonModGlossaryIndexComponent extends CoreCourseActivityIndexBaseC
   readonly content = new CoreListLoader<AddonModGlossaryListedEntry, Part, Choice, Answer>({
     choices: { mode: 'letter', query: '' },
     fetch: async ({ siteId, preSets, unchosen, from, count, choices: { mode, query } }) => {
-      const { id: cmid, instance } = this.module;
-      const id = instance!;
+      const { id: cmid, instance: id } = this.module;
       // Nothing has been looked for yet.
       const isIdle = mode === 'search' && !query;
       const [answer, { entries, total }] = await Promise.all([

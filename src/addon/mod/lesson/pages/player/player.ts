@@ -454,7 +454,7 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
       await this.showPlace(place);
     } else if (result.feedback) {
       this.clock.updateEnd({ timenow: place.timenow, endtime: place.retake.endtime });
-      this.processData = this.helper.getProcessData(place, result);
+      this.processData = this.helper.getProcessData(place, result, this.question);
       this.scrollToTopAndFocus();
     } else {
       await this.jumpToPage(result.newpageid);

@@ -43,12 +43,12 @@ import {
 import { AddonModWorkshopProvider } from '../../providers/workshop';
 import type {
   AddonModWorkshopAccessRecord,
-  AddonModWorkshopAssessmentRecord,
+  AddonModWorkshopWholeAssessment,
   AddonModWorkshopRecord,
 } from '../../server';
 
 interface Content {
-  assessment: AddonModWorkshopAssessmentRecord;
+  assessment: AddonModWorkshopWholeAssessment;
   /** Nothing where the strategy isn't known here. */
   handler?: AddonWorkshopAssessmentStrategyHandler;
   componentClass?: unknown;
@@ -58,7 +58,7 @@ interface Content {
 }
 
 /** The strategy has to look at the answers before they are saved, and may take its time. */
-class AssessmentForm extends CoreForm<AddonModWorkshopAssessmentWork, AddonModWorkshopAssessmentRecord> {
+class AssessmentForm extends CoreForm<AddonModWorkshopAssessmentWork, AddonModWorkshopWholeAssessment> {
   prepare: () => Promise<boolean> = async () => false;
 
   override async save(): Promise<boolean> {
@@ -108,10 +108,10 @@ export class AddonModWorkshopAssessmentStrategyComponent implements DoCheck, OnC
     describe: (path, theirs) => this.describeChoice(path, theirs),
   });
 
-  readonly content: CoreLoader<Content, unknown, AddonModWorkshopAssessmentRecord> = new CoreLoader<
+  readonly content: CoreLoader<Content, unknown, AddonModWorkshopWholeAssessment> = new CoreLoader<
     Content,
     unknown,
-    AddonModWorkshopAssessmentRecord
+    AddonModWorkshopWholeAssessment
   >({
     fetch: async ({ siteId, preSets }) => {
       const [assessment] = await Promise.all([
@@ -135,7 +135,7 @@ export class AddonModWorkshopAssessmentStrategyComponent implements DoCheck, OnC
         assessment,
         handler,
         componentClass: this.content.value?.componentClass ?? (await handler?.getComponent(this.injector)),
-        originalValues: (await handler?.getOriginalValues(assessment.form!, this.workshop.id)) ?? [],
+        originalValues: (await handler?.getOriginalValues(assessment.form, this.workshop.id)) ?? [],
         unsent: items.find(isWaiting),
       };
     },
@@ -215,7 +215,7 @@ export class AddonModWorkshopAssessmentStrategyComponent implements DoCheck, OnC
 
   private show({ assessment, originalValues, unsent }: Content): void {
     const { workshop, access, strategy, edit } = this;
-    const files = assessment.feedbackattachmentfiles ?? [];
+    const files = assessment.feedbackattachmentfiles;
     this.data = {
       workshopId: workshop.id,
       assessment: edit || !unsent ? assessment : withWork(assessment, unsent),
@@ -240,9 +240,9 @@ export class AddonModWorkshopAssessmentStrategyComponent implements DoCheck, OnC
           title: assessment.submission?.title ?? '',
           assessmentid: this.assessmentId,
           values: { ...originalValues },
-          feedbackauthor: this.overallFeedkback ? (assessment.feedbackauthor ?? '') : undefined,
+          feedbackauthor: this.overallFeedkback ? assessment.feedbackauthor : undefined,
           hasfiles: this.overallFeedkback && workshop.overallfeedbackfiles > 0,
-          weight: this.overallFeedkback && access.canallocate ? Number(assessment.weight ?? 1) : undefined,
+          weight: this.overallFeedkback && access.canallocate ? Number(assessment.weight) : undefined,
         },
         files,
         isOnSite: true,
@@ -257,7 +257,7 @@ export class AddonModWorkshopAssessmentStrategyComponent implements DoCheck, OnC
     }
     const errors: AddonWorkshopAssessmentStrategyErrors = {};
     try {
-      const values = answersOf(await handler.prepareAssessmentData(this.data!.selectedValues, assessment!.form!));
+      const values = answersOf(await handler.prepareAssessmentData(this.data!.selectedValues, assessment!.form));
       if (!isSame(values, this.form.value.values)) {
         this.form.value.values = values;
       }
@@ -289,7 +289,7 @@ export class AddonModWorkshopAssessmentStrategyComponent implements DoCheck, OnC
   /** What somebody has chosen meanwhile, in the words in which it was chosen. */
   private describeChoice(path: string, theirs: unknown): string | undefined {
     const [, index, answer] = /^values\.(\d+)\.(\w+)$/.exec(path) ?? [];
-    const criterion = this.data?.assessment.form?.fields[Number(index)];
+    const criterion = this.data?.assessment.form.fields[Number(index)];
     const isIt = (value: unknown): boolean => String(value) === String(theirs);
     switch (answer) {
       case 'grade':
@@ -306,9 +306,9 @@ export class AddonModWorkshopAssessmentStrategyComponent implements DoCheck, OnC
 }
 
 function withWork(
-  assessment: AddonModWorkshopAssessmentRecord,
+  assessment: AddonModWorkshopWholeAssessment,
   { work, files }: AddonModWorkshopItem<AddonModWorkshopAssessmentWork>,
-): AddonModWorkshopAssessmentRecord {
+): AddonModWorkshopWholeAssessment {
   return {
     ...assessment,
     feedbackauthor: work.feedbackauthor ?? assessment.feedbackauthor,

@@ -20,7 +20,7 @@ import { AddonModWorkshopSyncProvider } from '../../providers/sync';
 import { AddonModWorkshopProvider } from '../../providers/workshop';
 import type {
   AddonModWorkshopAccessRecord,
-  AddonModWorkshopAssessmentRecord,
+  AddonModWorkshopAssignedAssessment,
   AddonModWorkshopPhaseRecord,
   AddonModWorkshopPlace,
   AddonModWorkshopRecord,
@@ -31,7 +31,7 @@ import { AddonModWorkshopTaskComponent } from '../task/task';
 
 interface Answer {
   place: AddonModWorkshopPlace;
-  assessments: AddonModWorkshopAssessmentRecord[];
+  assessments: AddonModWorkshopAssignedAssessment[];
 }
 
 interface Content extends Answer {
@@ -78,7 +78,7 @@ export class AddonModWorkshopIndexComponent
   readonly workshopPhases = AddonModWorkshopProvider;
 
   submission?: AddonModWorkshopSubmissionRecord;
-  assessments: AddonModWorkshopAssessmentRecord[] = [];
+  assessments: AddonModWorkshopAssignedAssessment[] = [];
   /** What the site won't take, wherever it was written: its row may be gone. */
   refused: AddonModWorkshopItem[] = [];
   showsAllPublished = false;

@@ -27,7 +27,7 @@ import { AddonModWorkshopSyncProvider } from '../../providers/sync';
 import { AddonModWorkshopProvider } from '../../providers/workshop';
 import type {
   AddonModWorkshopAccessRecord,
-  AddonModWorkshopAssessmentRecord,
+  AddonModWorkshopWholeAssessment,
   AddonModWorkshopPlace,
   AddonModWorkshopRecord,
 } from '../../server';
@@ -40,7 +40,7 @@ declare module '@classes/pages' {
 
 interface Content {
   place: AddonModWorkshopPlace;
-  assessment: AddonModWorkshopAssessmentRecord;
+  assessment: AddonModWorkshopWholeAssessment;
   items: AddonModWorkshopItem[];
 }
 
@@ -71,7 +71,7 @@ export class AddonModWorkshopAssessmentPage implements OnInit {
 
   workshop?: AddonModWorkshopRecord;
   access: AddonModWorkshopAccessRecord = {};
-  assessment?: AddonModWorkshopAssessmentRecord;
+  assessment?: AddonModWorkshopWholeAssessment;
   /** The user may say something to it, or change what it counts. */
   evaluating = false;
   evaluationGrades: AddonModWorkshopOption[] = [];
@@ -151,7 +151,7 @@ export class AddonModWorkshopAssessmentPage implements OnInit {
           cmid: workshop.coursemodule,
           title: assessment.submission?.title ?? '',
           assessmentid: this.assessmentId,
-          weight: access.canallocate ? Number(assessment.weight ?? 1) : undefined,
+          weight: access.canallocate ? Number(assessment.weight) : undefined,
           ...(access.canoverridegrades && {
             gradinggradeover: this.showGrade(assessment.gradinggradeover) ? Number(assessment.gradinggradeover) : -1,
             feedbackreviewer: assessment.feedbackreviewer ?? '',

@@ -21,7 +21,7 @@ import { CoreTextUtilsProvider } from '@providers/utils/text';
 import { AddonModWorkshopHelperProvider } from '../../providers/helper';
 import { type AddonModWorkshopSubmissionWork, AddonModWorkshopOfflineProvider } from '../../providers/offline';
 import { AddonModWorkshopProvider } from '../../providers/workshop';
-import type { AddonModWorkshopPlace, AddonModWorkshopRecord, AddonModWorkshopSubmissionRecord } from '../../server';
+import type { AddonModWorkshopPlace, AddonModWorkshopRecord, AddonModWorkshopWholeSubmission } from '../../server';
 
 declare module '@classes/pages' {
   interface CorePageParams {
@@ -36,7 +36,7 @@ declare module '@classes/pages' {
 
 interface Content {
   place: AddonModWorkshopPlace;
-  submission?: AddonModWorkshopSubmissionRecord;
+  submission?: AddonModWorkshopWholeSubmission;
 }
 
 /** Whoever writes on in what was to be deleted wants to keep it. */
@@ -139,7 +139,7 @@ export class AddonModWorkshopEditSubmissionPage implements OnInit {
         submissionid: submission?.id,
         title: submission?.title ?? '',
         // What isn't asked for any more stays on the site as it is.
-        content: workshop.submissiontext === 'no' ? undefined : submission?.written || submission?.content || '',
+        content: workshop.submissiontext === 'no' ? undefined : submission?.written || (submission?.content ?? ''),
         hasfiles: workshop.submissionfiles !== 'no',
       },
       files: submission?.attachmentfiles,
