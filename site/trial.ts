@@ -29,6 +29,8 @@ const MARKUP =
  * nobody has written yet, and a conversation is one of a group.
  */
 const KEPT = /name$|^(fileurl|user|conversation|otherUser)$/;
+/** Texts as their authors wrote them. The site compares what comes back with them. */
+const WRITTEN = /^(source|written)$/;
 const FILLINGS: Record<string, unknown> = { list: [], text: '' };
 
 const habit = process.env['PRACTICE_HABIT'] as PracticeHabit | undefined;
@@ -67,6 +69,7 @@ function vary(value: any, shape: number | undefined): unknown {
       } else if (
         typeof part === 'string' &&
         !isPlain &&
+        !WRITTEN.test(name) &&
         (/<\w/.test(part) || (MARKUP.test(name) && /[A-Z ]/.test(part)))
       ) {
         value[name] = part.replace(/<[^>]*>|&#?\w+;|e/g, (found) => (found === 'e' ? '&#101;' : found));

@@ -2,7 +2,7 @@ import { completedAt } from '@site/completion';
 import { PracticeError, type PracticeContext, definePractice, may } from '@site/practice';
 import type { PracticeCourse, PracticeUser, PracticeWorld } from '@site/world';
 
-import type { CoreBlockRecord } from '../block/server';
+import type { CoreBlockAnswer } from '../block/server';
 import { escape, page } from '../login/practice';
 import type { CoreCourseAnswer, CoreCourseEnrolmentMethodRecord, CoreCourseUserOptionsRecord } from './server';
 
@@ -205,7 +205,7 @@ export default definePractice({
   },
 });
 
-function moreBlocks(): CoreBlockRecord[] {
+function moreBlocks(): CoreBlockAnswer[] {
   return [
     { name: 'recentlyaccesseditems', visible: true, instanceid: 73 },
     { name: 'recentlyaccessedcourses', visible: true, instanceid: 74 },

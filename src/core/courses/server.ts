@@ -1,5 +1,5 @@
 import type { CoreWSWarning } from '@classes/server';
-import type { CoreBlockRecord } from '@core/block/server';
+import type { CoreBlockAnswer } from '@core/block/server';
 
 /** A user as lists of other things name them. */
 export interface CoreCourseContactRecord {
@@ -20,7 +20,8 @@ export interface CoreCourseOverviewFileRecord {
   filepath?: string;
   fileurl: string;
   filesize?: number;
-  timemodified?: number;
+  /** In seconds. It tells whether a copy on the device is current. */
+  timemodified: number;
   mimetype?: string;
 }
 
@@ -164,7 +165,7 @@ declare module '@classes/server' {
     };
     core_courses_get_dashboard_blocks: {
       params: Record<string, never>;
-      answer: { blocks: CoreBlockRecord[] };
+      answer: { blocks: CoreBlockAnswer[] };
     };
   }
 }

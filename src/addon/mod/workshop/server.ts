@@ -114,6 +114,7 @@ export interface AddonModWorkshopSubmissionRecord extends AddonModWorkshopPerson
 /** With all that its author has written. What is missing would be lost when the author changes the rest. */
 export interface AddonModWorkshopWholeSubmission extends AddonModWorkshopSubmissionRecord {
   id: number;
+  timemodified: number;
   /** Empty where the workshop asks for none. */
   content: string;
   attachmentfiles: CoreSiteFile[];

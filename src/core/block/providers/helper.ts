@@ -3,7 +3,7 @@ import { Injectable, inject } from '@angular/core';
 import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreSitesProvider } from '@providers/sites';
 
-import type { CoreBlockRecord } from '../server';
+import type { CoreBlockAnswer } from '../server';
 
 /** Fetches the blocks that the site places on its courses. */
 @Injectable({ providedIn: 'root' })
@@ -15,7 +15,7 @@ export class CoreBlockHelperProvider {
     courseId: number,
     siteId?: string,
     preSets: CoreSiteWSPreSets = {},
-  ): Promise<CoreBlockRecord[]> {
+  ): Promise<CoreBlockAnswer[]> {
     const site = await this.sites.getSite(siteId);
 
     return site.wsAvailable('core_block_get_course_blocks')

@@ -117,7 +117,12 @@ test('a link from outside opens after the login that it leads to', async ({ app,
   await expect(app.getByText('Every living thing is made of cells.')).toBeInViewport();
 
   // An account that the site had taken away begins with the login, and a link may come while that is open.
-  site.faults.set('*', { kind: 'error', errorcode: 'usersuspended', message: 'Your account is suspended.' });
+  // Any other call might end the session before the tap.
+  site.faults.set('core_calendar_get_month', {
+    kind: 'error',
+    errorcode: 'usersuspended',
+    message: 'Your account is suspended.',
+  });
   await app.getByRole('tab', { name: 'Calendar' }).click();
   await app.getByRole('button', { name: 'OK', exact: true }).click();
   site.faults.clear();

@@ -323,7 +323,7 @@ export function submissionRow(
   submission: PracticeSubmission,
   place: PracticeWorkshopPlace,
   context: PracticeContext,
-): WithId<AddonModWorkshopSubmissionRecord> {
+): WithId<AddonModWorkshopSubmissionRecord> & { timemodified: number } {
   const { data, instance } = place.module;
   const isTeacher = seesAll(place, context);
   const isAuthor = submission.user === context.user.id;

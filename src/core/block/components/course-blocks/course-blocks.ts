@@ -4,7 +4,7 @@ import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreLoader } from '@providers/loader/loader';
 
 import { CoreBlockHelperProvider } from '../../providers/helper';
-import type { CoreBlockRecord } from '../../server';
+import type { CoreBlockAnswer } from '../../server';
 import { CoreBlockComponent } from '../block/block';
 
 /** Shows a page's content with the blocks of a course beside it, or below it where there is no room. */
@@ -26,13 +26,13 @@ export class CoreBlockCourseBlocksComponent implements OnInit, OnChanges {
   private readonly blockHelper = inject(CoreBlockHelperProvider);
 
   /** The page is complete without its blocks, so that nothing is said when they can't be had. */
-  readonly content = new CoreLoader<CoreBlockRecord[]>({
+  readonly content = new CoreLoader<CoreBlockAnswer[]>({
     fetch: ({ siteId, preSets }) => this.blockHelper.getBlocksOfCourse(this.courseId, siteId, preSets),
     invalidate: (siteId) => this.blockHelper.invalidateBlocksOfCourse(this.courseId, siteId),
     errorMessage: 'core.course.errorloadcontents',
   });
 
-  get blocks(): CoreBlockRecord[] {
+  get blocks(): CoreBlockAnswer[] {
     return this.content.value ?? [];
   }
 
