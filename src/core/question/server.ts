@@ -20,16 +20,16 @@ export interface CoreQuestionRecord {
   /** The whole question as the server draws it, with the fields of its form. */
   html: string;
   name?: string;
-  /** How it is answered and marked, without "qbehaviour_": some fields belong to that. */
-  behaviour: string;
+  /** How it is answered and marked, without "qbehaviour_": some fields belong to that. Missing: as the quiz says. */
+  behaviour?: string;
   state?: CoreQuestionState;
   /** The state in the words of the site. */
   status?: string;
   /** Missing or null while the user may not know it, or nobody has given one. */
   mark?: number | null;
   maxmark?: number;
-  /** When the answer was given, in milliseconds on the site's clock; 0 for never. Of two answers the later one counts. */
-  answered: number;
+  /** When the answer was given, in milliseconds on the site's clock; 0 or missing for never. Of two answers the later one counts. */
+  answered?: number;
   /** What some types need beside their markup: by name, or on newer sites by position. */
   initObjects?: Record<string, any>;
   amdArgs?: any[];

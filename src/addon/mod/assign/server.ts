@@ -100,7 +100,7 @@ export interface AddonModAssignAssignRecord {
   /** "none" unless given. */
   attemptreopenmethod?: 'none' | 'manual' | 'untilpass';
   /** Settings of the submission and feedback plugins: of each that is used at least one, such as `enabled`. */
-  configs: AddonModAssignConfigRecord[];
+  configs?: AddonModAssignConfigRecord[];
   /** What the user who asks may do. */
   canviewallsubmissions?: boolean;
   canviewownsubmission?: boolean;

@@ -133,8 +133,8 @@ export interface AddonModLessonShownPage extends Pick<AddonModLessonPage, 'id' |
   /** Several choices can be made. */
   multi: boolean;
   answers: Pick<AddonModLessonAnswer, 'id' | 'text'>[];
-  /** The second halves of pairs, in an order of their own; empty where there are none. */
-  choices: string[];
+  /** The second halves of pairs, in an order of their own. */
+  choices?: string[];
 }
 
 export type AddonModLessonMenuPage = Pick<AddonModLessonPage, 'id' | 'title' | 'display' | 'displayinmenublock'>;

@@ -148,8 +148,8 @@ export interface AddonModQuizSummaryQuestion extends Pick<
   CoreQuestionRecord,
   'slot' | 'type' | 'page' | 'number' | 'state' | 'status' | 'answered'
 > {
-  /** Without it nobody could tell whether what was answered on a device still counts, and it would be given up. */
-  sequencecheck: CoreQuestionSequenceCheck;
+  /** Missing only where no answers are taken any more: what was answered on a device is given up then. */
+  sequencecheck?: CoreQuestionSequenceCheck;
 }
 
 /** How the player and the review list a question. */

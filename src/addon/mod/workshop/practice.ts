@@ -56,7 +56,7 @@ export default definePractice({
       }
       const { title, content } = submission;
 
-      return { title, content, files: { itemid: submissionRecord(submission, place, context).attachmentfiles } };
+      return { title, content, files: { itemid: submissionRecord(submission, place, context).attachmentfiles ?? [] } };
     },
     mod_workshop_save_assessment: ({ assessmentid }, context) => {
       const { data, feedback = '', weight, files } = findAssessment(assessmentid, context).assessment;

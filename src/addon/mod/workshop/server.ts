@@ -111,13 +111,10 @@ export interface AddonModWorkshopSubmissionRecord extends AddonModWorkshopPerson
   deleted?: boolean;
 }
 
-/** With all that its author has written. What is missing would be lost when the author changes the rest. */
+/** With all that its author has written: what is missing wasn't, and goes when the author changes the rest. */
 export interface AddonModWorkshopWholeSubmission extends AddonModWorkshopSubmissionRecord {
   id: number;
   timemodified: number;
-  /** Empty where the workshop asks for none. */
-  content: string;
-  attachmentfiles: CoreSiteFile[];
 }
 
 /** An assessment, with who has written it. */
@@ -153,9 +150,6 @@ export interface AddonModWorkshopAssignedAssessment extends AddonModWorkshopAsse
 
 /** One that can be read and changed: with its form, and all that its reviewer has written. */
 export interface AddonModWorkshopWholeAssessment extends AddonModWorkshopAssessmentRecord {
-  weight: number | string;
-  feedbackauthor: string;
-  feedbackattachmentfiles: CoreSiteFile[];
   form: AddonModWorkshopAssessmentFormRecord;
 }
 

@@ -2,7 +2,7 @@ import type { AddonModAssignAssignRecord, AddonModAssignConfigRecord } from '../
 
 /** How an assignment has set up one of its plugins, by the names of the settings. */
 export function pluginConfig(
-  { configs }: AddonModAssignAssignRecord,
+  { configs = [] }: AddonModAssignAssignRecord,
   subtype: AddonModAssignConfigRecord['subtype'],
   type: string,
 ): Record<string, string> {

@@ -108,7 +108,7 @@ export class AddonModAssignHelperProvider {
     if (record?.plugins?.length || ['draft', 'submitted'].includes(record?.status ?? '')) {
       return record?.plugins ?? [];
     }
-    const settings = assign.configs.filter(({ subtype }) => subtype === kind);
+    const settings = (assign.configs ?? []).filter(({ subtype }) => subtype === kind);
 
     return [...new Set(settings.map(({ plugin }) => plugin))]
       .filter((type) => pluginConfig(assign, kind, type)['enabled'] !== '0')

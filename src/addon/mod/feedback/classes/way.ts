@@ -57,7 +57,9 @@ export class AddonModFeedbackWay {
     }
     const asked = this.items.find(({ id }) => id === dependitem);
 
-    return !!asked && this.isOnWay(asked, answers) && textsOf(asked, answers[asked.id]).includes(dependvalue);
+    return (
+      !!asked && this.isOnWay(asked, answers) && textsOf(asked, answers[asked.id]).includes(String(dependvalue ?? ''))
+    );
   }
 }
 

@@ -96,7 +96,7 @@ test('a device and the site make the same of every way through a lesson', { time
   await site.stop();
 });
 
-function give({ type, answers, choices }: AddonModLessonShownPage, pick: <T>(list: readonly T[]) => T) {
+function give({ type, answers, choices = [] }: AddonModLessonShownPage, pick: <T>(list: readonly T[]) => T) {
   const given: Partial<Record<string, AddonModLessonGiven>> = {
     content: { button: answers[0] && pick(answers).id },
     essay: { text: '<p>Words</p>' },

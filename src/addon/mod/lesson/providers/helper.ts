@@ -262,7 +262,7 @@ export class AddonModLessonHelperProvider {
     given: AddonModLessonGiven = {},
     isReview = false,
   ): AddonModLessonQuestion {
-    const { id, type, answers, multi, choices } = page;
+    const { id, type, answers, multi, choices = [] } = page;
     const question = {
       hiddenInputs: [{ name: 'pageid', value: String(id) }],
       submitLabel: this.translate.instant(isReview ? 'addon.mod_lesson.continue' : 'addon.mod_lesson.submit'),

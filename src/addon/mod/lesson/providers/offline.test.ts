@@ -57,7 +57,7 @@ async function open(name: string) {
   return { state, sitting, place: await sitting.open() };
 }
 
-function answerTo({ id, type, answers, choices }: AddonModLessonShownPage) {
+function answerTo({ id, type, answers, choices = [] }: AddonModLessonShownPage) {
   const given: Partial<Record<string, AddonModLessonGiven>> = {
     content: { button: answers.at(-1)?.id },
     essay: { text: '<p>By night</p>' },

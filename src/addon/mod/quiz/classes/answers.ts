@@ -1,6 +1,4 @@
-import type { CoreQuestionAnswers } from '@core/question/server';
-
-import type { AddonModQuizSummaryQuestion } from '../server';
+import type { CoreQuestionAnswers, CoreQuestionSequenceCheck } from '@core/question/server';
 
 const CHECK = /:sequencecheck$/;
 /** Behind what a question's names begin with: when the answer was given, in milliseconds on the site's clock. */
@@ -59,13 +57,13 @@ export function withoutSent(answers: CoreQuestionAnswers, sent: CoreQuestionAnsw
  */
 export function refreshAnswers(
   answers: CoreQuestionAnswers,
-  questions: Pick<AddonModQuizSummaryQuestion, 'answered' | 'sequencecheck'>[],
+  questions: { answered?: number; sequencecheck?: CoreQuestionSequenceCheck }[],
 ): CoreQuestionAnswers {
   const groups = [...groupByQuestion(answers)].flatMap(([prefix, group]) => {
-    const question = questions.find(({ sequencecheck }) => sequencecheck.name.replace(CHECK, '') === prefix);
+    const question = questions.find(({ sequencecheck }) => sequencecheck?.name.replace(CHECK, '') === prefix);
 
-    return question && answeredAt(prefix, group) > question.answered
-      ? [{ ...group, [question.sequencecheck.name]: question.sequencecheck.value }]
+    return question && answeredAt(prefix, group) > (question.answered ?? 0)
+      ? [{ ...group, [question.sequencecheck!.name]: question.sequencecheck!.value }]
       : [];
   });
 
@@ -76,11 +74,11 @@ export function refreshAnswers(
 export function hasGoneOn(
   button: string,
   answers: CoreQuestionAnswers,
-  questions: Pick<AddonModQuizSummaryQuestion, 'sequencecheck'>[],
+  questions: { sequencecheck?: CoreQuestionSequenceCheck }[],
 ): boolean {
   return questions.some(
     ({ sequencecheck: check }) =>
-      button.startsWith(check.name.replace(CHECK, '')) && check.value !== answers[check.name],
+      check && button.startsWith(check.name.replace(CHECK, '')) && check.value !== answers[check.name],
   );
 }
 

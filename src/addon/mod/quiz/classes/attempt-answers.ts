@@ -64,13 +64,13 @@ export class AddonModQuizAttemptAnswers {
       }
       let saved = this.helper.getSavedAnswers(question);
       const newer = sentGroups.get(prefix);
-      if (newer && answeredAt(prefix, newer) > question.answered) {
+      if (newer && answeredAt(prefix, newer) > (question.answered ?? 0)) {
         this.helper.restoreAnswers(question, newer);
         question.answered = answeredAt(prefix, newer);
         saved = newer;
       }
       const unsent = groups.get(prefix);
-      if (unsent && answeredAt(prefix, unsent) > question.answered) {
+      if (unsent && answeredAt(prefix, unsent) > (question.answered ?? 0)) {
         this.helper.restoreAnswers(question, unsent);
       }
 
@@ -105,7 +105,7 @@ export class AddonModQuizAttemptAnswers {
         }
 
         // Whoever changes an answer does it after that answer was given, whatever the device's clock says.
-        const earliest = Math.max(answeredAt(prefix, known), question.answered) + 1;
+        const earliest = Math.max(answeredAt(prefix, known), question.answered ?? 0) + 1;
 
         return isSameAnswer(answers, known) && !button?.name.startsWith(prefix)
           ? undefined

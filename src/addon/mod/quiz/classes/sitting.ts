@@ -201,7 +201,7 @@ export class AddonModQuizSitting {
     this.adoptProgress(summary);
     const sent = refreshAnswers(await this.getSentSince(summary), summary.questions);
     this.summary = summary.questions.map((question) =>
-      question.number && question.sequencecheck.name in sent
+      question.number && question.sequencecheck && question.sequencecheck.name in sent
         ? { ...question, state: 'complete', status: this.translate.instant('addon.mod_quiz.answered') }
         : question,
     );

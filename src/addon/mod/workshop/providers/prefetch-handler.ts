@@ -66,8 +66,8 @@ export class AddonModWorkshopPrefetchHandler extends CoreCourseModuleBasePrefetc
       const whole = await this.workshops.downloadSubmissions(ids.slice(from, from + AT_ONCE), siteId);
       const all = whole.flatMap((info) => info.assessments);
       const files = [
-        ...whole.flatMap((info) => info.submission.attachmentfiles),
-        ...all.flatMap(({ feedbackattachmentfiles }) => feedbackattachmentfiles),
+        ...whole.flatMap((info) => info.submission.attachmentfiles ?? []),
+        ...all.flatMap(({ feedbackattachmentfiles = [] }) => feedbackattachmentfiles),
         ...(await this.getEmbeddedFiles(
           [...whole.map((info) => info.submission.content), ...all.map(({ feedbackauthor }) => feedbackauthor)].join(
             '\n',
@@ -81,7 +81,7 @@ export class AddonModWorkshopPrefetchHandler extends CoreCourseModuleBasePrefetc
     const [first] = assessments;
     if (first) {
       const { form } = await this.workshops.getAssessment(first.id, siteId);
-      const criteria = form.fields.flatMap(({ description, fields = [] }) => [
+      const criteria = (form?.fields ?? []).flatMap(({ description, fields = [] }) => [
         description,
         ...fields.map(({ definition }) => definition),
       ]);

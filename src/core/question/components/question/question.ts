@@ -99,7 +99,7 @@ export class CoreQuestionComponent implements OnInit, OnDestroy {
     try {
       [this.componentClass, this.behaviourComponents] = await Promise.all([
         this.delegate.getTypeComponent(this.injector, question),
-        this.behaviours.getBehaviourComponents(this.injector, question, question.behaviour),
+        this.behaviours.getBehaviourComponents(this.injector, question, question.behaviour ?? ''),
       ]);
     } finally {
       this.loaded = true;

@@ -35,7 +35,7 @@ export class CoreSitePluginsQuestionBehaviourComponent implements OnInit {
 
   ngOnInit(): void {
     const { question, component, componentId, attemptId, offlineEnabled, buttonClicked, onAbort } = this;
-    this.handler = this.delegate.getEnabledHandler(question.behaviour)?.name;
+    this.handler = this.delegate.getEnabledHandler(question.behaviour ?? '')?.name;
     this.data = { question, component, componentId, attemptId, offlineEnabled, buttonClicked, onAbort };
   }
 }

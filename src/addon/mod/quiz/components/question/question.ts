@@ -1,4 +1,4 @@
-import { ChangeDetectionStrategy, Component, EventEmitter, Input, Output, ViewChild } from '@angular/core';
+import { ChangeDetectionStrategy, Component, EventEmitter, Input, type OnInit, Output, ViewChild } from '@angular/core';
 
 import { CoreIconComponent } from '@components/icon/icon';
 import { CoreQuestionComponent } from '@core/question/components/question/question';
@@ -21,7 +21,7 @@ const COLOURS: Record<string, string> = { correct: 'core-good', partiallycorrect
   styleUrl: 'question.scss',
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
-export class AddonModQuizQuestionComponent {
+export class AddonModQuizQuestionComponent implements OnInit {
   @ViewChild(CoreQuestionComponent) private readonly host?: CoreQuestionComponent;
 
   @Input({ required: true }) question!: CoreQuestionRecord;
@@ -33,6 +33,10 @@ export class AddonModQuizQuestionComponent {
   @Input() isPressed = false;
   @Output() readonly buttonClicked = new EventEmitter<CoreQuestionBehaviourButton>();
   @Output() readonly onAbort = new EventEmitter<void>();
+
+  ngOnInit(): void {
+    this.question.behaviour ??= this.quiz.preferredbehaviour;
+  }
 
   get chip(): string {
     const colour = COLOURS[this.question.state ?? ''];

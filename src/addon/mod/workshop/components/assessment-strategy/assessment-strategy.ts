@@ -170,7 +170,7 @@ export class AddonModWorkshopAssessmentStrategyComponent implements DoCheck, OnC
   get hasChanged(): boolean {
     const { handler, originalValues = [] } = this.content.value ?? {};
     const { isChanged, isRecovered, value, files } = this.form;
-    const { feedbackauthor = '', weight, feedbackattachmentfiles = [] } = this.data?.assessment ?? {};
+    const { feedbackauthor = '', weight = 1, feedbackattachmentfiles = [] } = this.data?.assessment ?? {};
 
     return (
       isChanged &&
@@ -215,7 +215,7 @@ export class AddonModWorkshopAssessmentStrategyComponent implements DoCheck, OnC
 
   private show({ assessment, originalValues, unsent }: Content): void {
     const { workshop, access, strategy, edit } = this;
-    const files = assessment.feedbackattachmentfiles;
+    const files = assessment.feedbackattachmentfiles ?? [];
     this.data = {
       workshopId: workshop.id,
       assessment: edit || !unsent ? assessment : withWork(assessment, unsent),
@@ -240,9 +240,9 @@ export class AddonModWorkshopAssessmentStrategyComponent implements DoCheck, OnC
           title: assessment.submission?.title ?? '',
           assessmentid: this.assessmentId,
           values: { ...originalValues },
-          feedbackauthor: this.overallFeedkback ? assessment.feedbackauthor : undefined,
+          feedbackauthor: this.overallFeedkback ? (assessment.feedbackauthor ?? '') : undefined,
           hasfiles: this.overallFeedkback && workshop.overallfeedbackfiles > 0,
-          weight: this.overallFeedkback && access.canallocate ? Number(assessment.weight) : undefined,
+          weight: this.overallFeedkback && access.canallocate ? Number(assessment.weight ?? 1) : undefined,
         },
         files,
         isOnSite: true,

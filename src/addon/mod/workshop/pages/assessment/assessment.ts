@@ -151,7 +151,7 @@ export class AddonModWorkshopAssessmentPage implements OnInit {
           cmid: workshop.coursemodule,
           title: assessment.submission?.title ?? '',
           assessmentid: this.assessmentId,
-          weight: access.canallocate ? Number(assessment.weight) : undefined,
+          weight: access.canallocate ? Number(assessment.weight ?? 1) : undefined,
           ...(access.canoverridegrades && {
             gradinggradeover: this.showGrade(assessment.gradinggradeover) ? Number(assessment.gradinggradeover) : -1,
             feedbackreviewer: assessment.feedbackreviewer ?? '',

@@ -139,7 +139,7 @@ export class AddonModWorkshopEditSubmissionPage implements OnInit {
         submissionid: submission?.id,
         title: submission?.title ?? '',
         // What isn't asked for any more stays on the site as it is.
-        content: workshop.submissiontext === 'no' ? undefined : submission?.written || (submission?.content ?? ''),
+        content: workshop.submissiontext === 'no' ? undefined : submission?.written || submission?.content || '',
         hasfiles: workshop.submissionfiles !== 'no',
       },
       files: submission?.attachmentfiles,
