@@ -101,9 +101,9 @@ export interface AddonModAssignAssignRecord {
   attemptreopenmethod?: 'none' | 'manual' | 'untilpass';
   /** Settings of the submission and feedback plugins: of each that is used at least one, such as `enabled`. */
   configs?: AddonModAssignConfigRecord[];
-  /** What the user who asks may do. */
-  canviewallsubmissions?: boolean;
-  canviewownsubmission?: boolean;
+  /** What the user who asks may do. Who may do neither sees nothing but the description. */
+  canviewallsubmissions: boolean;
+  canviewownsubmission: boolean;
 }
 
 export interface AddonModAssignConfigRecord {

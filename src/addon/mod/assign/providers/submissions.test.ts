@@ -54,6 +54,8 @@ function find(name: string, practice = site): AddonModAssignAssignRecord {
     submissiondrafts: false,
     requiresubmissionstatement: false,
     configs: [],
+    canviewallsubmissions: false,
+    canviewownsubmission: true,
   };
 }
 
