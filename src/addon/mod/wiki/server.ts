@@ -9,11 +9,12 @@ declare module '@classes/server' {
     mod_wiki_get_pages_contents: { params: { pageids: number[] }; answer: { pages: AddonModWikiPageContents[] } };
     /**
      * The page's source, or that of one section, which belongs to the user for some minutes then. With `lockonly` the
-     * user goes on writing, and `content` may be empty. Refused while it belongs to somebody else (`locked`).
+     * user goes on writing, and needs no `content`; an empty page may have none either. Refused while it belongs to
+     * somebody else (`locked`).
      */
     mod_wiki_get_page_for_editing: {
       params: { pageid: number; section?: string; lockonly?: boolean };
-      answer: { title: string; content: string; version: number };
+      answer: { title: string; content?: string; version: number };
     };
     /** A title stands in a subwiki once: refused (`titletaken`) with what is wrong at the field `title`. */
     mod_wiki_new_page: {

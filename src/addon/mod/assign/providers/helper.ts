@@ -121,7 +121,7 @@ export class AddonModAssignHelperProvider {
     { feedback, grading }: AddonModAssignSubmissionStatusRecord,
   ): AddonModAssignPluginRecord[] | undefined {
     const plugins = this.getPluginsToEdit(assign, feedback, 'assignfeedback');
-    const isUnknown = !!grading?.timemodified && !feedback?.plugins?.length;
+    const isUnknown = !!grading?.timemodified && !feedback?.plugins;
 
     return isUnknown && plugins.length ? undefined : plugins;
   }

@@ -275,6 +275,7 @@ test('an empty field for a comment stands only where the site can have none', ()
   expect(typesOf(0)).toEqual(['comments']);
   expect(typesOf(1000)).toBeUndefined();
   expect(typesOf(1000, { gradefordisplay: '17' })).toBeUndefined();
+  expect(typesOf(1000, { plugins: [] })).toEqual(['comments']);
   expect(typesOf(1000, { plugins: [{ type: 'comments', name: 'Comments' }] })).toEqual(['comments']);
 });
 

@@ -95,7 +95,7 @@ export class AddonModWikiProvider {
     lockOnly = false,
     siteId?: string,
     timeout?: number,
-  ): Promise<{ title: string; content: string; version: number }> {
+  ): Promise<{ title: string; content?: string; version: number }> {
     const site = await this.sites.getSite(siteId);
 
     return site.call('mod_wiki_get_page_for_editing', { pageid: pageId, section, lockonly: lockOnly }, { timeout });

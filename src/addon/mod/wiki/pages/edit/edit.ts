@@ -185,7 +185,7 @@ export class AddonModWikiEditPage implements OnDestroy, OnInit {
         unsent && PATIENCE,
       );
 
-      return { title, content, version };
+      return { title, content: content ?? '', version };
     } catch (error: any) {
       if (!unsent || error?.errorcode === 'locked') {
         throw error;
