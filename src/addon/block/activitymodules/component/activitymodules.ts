@@ -61,7 +61,7 @@ export class AddonBlockActivityModulesComponent extends CoreBlockBaseComponent {
         // A label is part of the course page and has no page of its own. The list of a type leaves out what is hidden.
         if (uservisible !== false && isShown(visibleoncoursepage) && modname !== 'label' && !entries.has(modname)) {
           entries.set(modname, {
-            name: modnametranslated,
+            name: modnametranslated || modname,
             icon: this.modules.getIconSrcForType(modname),
             modName: modname,
           });
