@@ -39,9 +39,6 @@ export interface ServerFunctions {
   };
 }
 
-/** In answers: the application makes some of these records before the site has them, and so without an id. */
-export type WithId<Entry extends { id?: number }> = Entry & { id: number };
-
 export type ServerFunctionName = keyof ServerFunctions;
 
 export type ServerParams<N extends ServerFunctionName> = ServerFunctions[N]['params'];

@@ -28,7 +28,10 @@ export interface CoreQuestionRecord {
   /** Missing or null while the user may not know it, or nobody has given one. */
   mark?: number | null;
   maxmark?: number;
-  /** When the answer was given, in milliseconds on the site's clock; 0 or missing for never. Of two answers the later one counts. */
+  /**
+   * When the answer was given, in milliseconds on the site's clock; 0 or missing for never. Of two answers the later one
+   * counts.
+   */
   answered?: number;
   /** What some types need beside their markup: by name, or on newer sites by position. */
   initObjects?: Record<string, any>;

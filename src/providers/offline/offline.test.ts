@@ -710,13 +710,13 @@ describe('offline work', () => {
     await measure(50);
     let ratio = Infinity;
     // Its own tidying up may fall into the longer one.
-    for (let round = 0; round < 3 && ratio >= 15; round++) {
+    for (let round = 0; round < 3 && ratio >= 12.5; round++) {
       const few = await measure(100);
       const many = await measure(1000);
       ratio = many / Math.max(few, await measure(101));
     }
     expect(onSite()).toHaveLength(kept);
-    expect(ratio).toBeLessThan(15);
+    expect(ratio).toBeLessThan(12.5);
   });
 
   test('goes when the page closes that has held it back', async () => {

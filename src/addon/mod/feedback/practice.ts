@@ -96,7 +96,7 @@ function analyse(item: AddonModFeedbackItemRecord, responses: PracticeResponse[]
 
 let lastItem = 0;
 
-function question(
+export function question(
   typ: AddonModFeedbackItemRecord['typ'],
   name = '',
   more: Partial<AddonModFeedbackItemRecord> = {},

@@ -268,7 +268,7 @@ export default definePractice({
       }
       const { title, version } = page;
 
-      return { title, version, content: lockonly ? '' : sourceOf(page, section) };
+      return { title, version, ...(!lockonly && { content: sourceOf(page, section) }) };
     },
 
     mod_wiki_new_page: ({ title, content, ...params }, context) => {

@@ -1,5 +1,4 @@
 import type { CoreSiteFile } from '@classes/attachment';
-import type { WithId } from '@classes/server';
 import type { CoreListPart } from '@providers/loader/list-loader';
 
 /** Whether something is asked for: a text, files, feedback. */
@@ -111,8 +110,11 @@ export interface AddonModWorkshopSubmissionRecord extends AddonModWorkshopPerson
   deleted?: boolean;
 }
 
-/** With all that its author has written: what is missing wasn't, and goes when the author changes the rest. */
-export interface AddonModWorkshopWholeSubmission extends AddonModWorkshopSubmissionRecord {
+/**
+ * One that the site has. Outside of lists it comes with all that its author has written: what is missing wasn't, and goes
+ * when the author changes the rest.
+ */
+export interface AddonModWorkshopSiteSubmission extends AddonModWorkshopSubmissionRecord {
   id: number;
   timemodified: number;
 }
@@ -135,7 +137,7 @@ export interface AddonModWorkshopAssessmentRecord extends AddonModWorkshopPerson
   feedbackreviewerby?: AddonModWorkshopPerson;
   form?: AddonModWorkshopAssessmentFormRecord;
   /** What is assessed. */
-  submission?: WithId<AddonModWorkshopSubmissionRecord>;
+  submission?: AddonModWorkshopSiteSubmission;
   /** Set by the application: it waits to be sent, or the site has refused it. */
   offline?: boolean;
   refused?: boolean;
@@ -145,7 +147,7 @@ export interface AddonModWorkshopAssessmentRecord extends AddonModWorkshopPerson
 
 /** One that the user is to write, in the list of those. */
 export interface AddonModWorkshopAssignedAssessment extends AddonModWorkshopAssessmentRecord {
-  submission: WithId<AddonModWorkshopSubmissionRecord>;
+  submission: AddonModWorkshopSiteSubmission;
 }
 
 /** One that can be read and changed: with its form, and all that its reviewer has written. */
@@ -187,14 +189,14 @@ export interface AddonModWorkshopPlace {
   /** In the order of the plan. */
   phases: AddonModWorkshopPhaseRecord[];
   /** The user's own. */
-  submission?: AddonModWorkshopWholeSubmission;
+  submission?: AddonModWorkshopSiteSubmission;
   /** Once the workshop is closed. */
   usergrades?: AddonModWorkshopUserGradesRecord;
 }
 
 /** A submission with all that surrounds it. */
 export interface AddonModWorkshopSubmissionInfo {
-  submission: AddonModWorkshopWholeSubmission;
+  submission: AddonModWorkshopSiteSubmission;
   canedit: boolean;
   candelete: boolean;
   /** The user may grade it and say something to its author; and choose whether everybody may read it in the end. */
@@ -211,7 +213,7 @@ declare module '@classes/server' {
     /** Those of a group, or of all: 0. */
     mod_workshop_get_submissions: {
       params: { workshopid: number; list: AddonModWorkshopList; groupid: number; from: number; count: number };
-      answer: CoreListPart<WithId<AddonModWorkshopSubmissionRecord>>;
+      answer: CoreListPart<AddonModWorkshopSiteSubmission>;
     };
     /** What the user is to assess, without texts and forms. */
     mod_workshop_get_reviewer_assessments: {
@@ -232,7 +234,7 @@ declare module '@classes/server' {
      */
     mod_workshop_save_submission: {
       params: { workshopid: number; title?: string; content?: string; itemid?: number; deleted?: boolean };
-      answer: { submission?: AddonModWorkshopWholeSubmission };
+      answer: { submission?: AddonModWorkshopSiteSubmission };
     };
     /** `data` is what the grading strategy makes of the answers. What isn't named stays as it is. */
     mod_workshop_save_assessment: {

@@ -55,7 +55,7 @@ export abstract class CoreQuestionBaseComponent implements OnInit {
 
   ngOnInit(): void {
     if (!this.question) {
-      this.question = { slot: 0, type: '', page: 0, behaviour: '', answered: 0, html: '' };
+      this.question = { slot: 0, type: '', page: 0, html: '' };
       this.abort('Aborting because of no question received.');
 
       return;

@@ -53,7 +53,6 @@ function find(name: string, practice = site): AddonModAssignAssignRecord {
     name,
     submissiondrafts: false,
     requiresubmissionstatement: false,
-    configs: [],
     canviewallsubmissions: false,
     canviewownsubmission: true,
   };

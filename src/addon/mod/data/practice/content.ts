@@ -54,7 +54,7 @@ function addDatabase(
     requiredentries: 0,
     requiredentriestoview: 0,
     ...settings,
-    fields: fields.map((field) => ({ id: world.nextId(), type: 'text', required: false, options: '', ...field })),
+    fields: fields.map((field) => ({ id: world.nextId(), type: 'text', required: false, ...field })),
     entries: [],
   };
   const module = world.addModule(courseid, 1, { modname: 'data', name, description, groupmode, data });

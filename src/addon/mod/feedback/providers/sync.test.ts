@@ -5,20 +5,12 @@ import { PracticeSite } from '@site/server';
 import { walkOffline } from '../../../../testing/offline-walk';
 import { type AddonModFeedbackAnswers, AddonModFeedbackWay, problemOf } from '../classes/way';
 import { AddonModFeedbackModule } from '../feedback.module';
+import { question } from '../practice';
 import type { AddonModFeedbackItemRecord } from '../server';
 import { AddonModFeedbackOfflineProvider } from './offline';
 
 function item(id: number, typ: AddonModFeedbackItemRecord['typ'], more: Partial<AddonModFeedbackItemRecord> = {}) {
-  return {
-    id,
-    typ,
-    name: '',
-    required: false,
-    itemnumber: 0,
-    dependitem: 0,
-    dependvalue: '',
-    ...more,
-  } as AddonModFeedbackItemRecord;
+  return { ...question(typ, '', more), id };
 }
 
 test('the way leads past pages that ask for nothing, and forgets answers beside it', () => {

@@ -308,7 +308,7 @@ export function toShown({ id, type, title, contents, multi, answers }: AddonModL
     contents,
     multi: !!multi,
     answers: hasTexts ? [] : answers.map((answer) => ({ id: answer.id, text: answer.text })),
-    choices: type === 'matching' ? [...new Set(answers.map(({ match = '' }) => match))].sort() : [],
+    choices: type === 'matching' ? [...new Set(answers.map(({ match = '' }) => match))].sort() : undefined,
   };
 }
 

@@ -136,7 +136,6 @@ test('whoever is asked for markup may answer with it', () => {
     type: 'shortanswer',
     title: '',
     multi: false,
-    choices: [],
     contents: '',
     answers: [],
   });

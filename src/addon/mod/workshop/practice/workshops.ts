@@ -1,5 +1,4 @@
 import type { CoreSiteFile } from '@classes/attachment';
-import type { WithId } from '@classes/server';
 import {
   type PracticeContext,
   PracticeError,
@@ -21,9 +20,8 @@ import type {
   AddonModWorkshopPhaseRecord,
   AddonModWorkshopRecord,
   AddonModWorkshopSubmissionInfo,
-  AddonModWorkshopSubmissionRecord,
+  AddonModWorkshopSiteSubmission,
   AddonModWorkshopWholeAssessment,
-  AddonModWorkshopWholeSubmission,
 } from '../server';
 import { type PracticeCriterion, STRATEGIES, judge } from './strategies';
 
@@ -323,7 +321,7 @@ export function submissionRow(
   submission: PracticeSubmission,
   place: PracticeWorkshopPlace,
   context: PracticeContext,
-): WithId<AddonModWorkshopSubmissionRecord> & { timemodified: number } {
+): AddonModWorkshopSiteSubmission {
   const { data, instance } = place.module;
   const isTeacher = seesAll(place, context);
   const isAuthor = submission.user === context.user.id;
@@ -347,7 +345,7 @@ export function reportRow(
   submission: PracticeSubmission,
   place: PracticeWorkshopPlace,
   context: PracticeContext,
-): WithId<AddonModWorkshopSubmissionRecord> {
+): AddonModWorkshopSiteSubmission {
   const { assessments } = place.module.data;
   const brief = (found: PracticeAssessment[]) => found.map(({ id }) => ({ id }));
   const received = assessments.filter((other) => other.submission === submission.id);
@@ -368,7 +366,7 @@ export function submissionRecord(
   submission: PracticeSubmission,
   place: PracticeWorkshopPlace,
   context: PracticeContext,
-): AddonModWorkshopWholeSubmission {
+): AddonModWorkshopSiteSubmission {
   const { data } = place.module;
   const isAuthor = submission.user === context.user.id;
   const seesFeedback = seesAll(place, context) || (isAuthor && data.phase === CLOSED);

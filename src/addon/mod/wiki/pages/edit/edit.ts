@@ -177,15 +177,13 @@ export class AddonModWikiEditPage implements OnDestroy, OnInit {
       return unsent;
     }
     try {
-      const { title, content, version } = await this.wikis.getPageForEditing(
-        pageId,
-        this.section,
-        false,
-        siteId,
-        unsent && PATIENCE,
-      );
+      const {
+        title,
+        content = '',
+        version,
+      } = await this.wikis.getPageForEditing(pageId, this.section, false, siteId, unsent && PATIENCE);
 
-      return { title, content: content ?? '', version };
+      return { title, content, version };
     } catch (error: any) {
       if (!unsent || error?.errorcode === 'locked') {
         throw error;

@@ -21,7 +21,7 @@ import { CoreTextUtilsProvider } from '@providers/utils/text';
 import { AddonModWorkshopHelperProvider } from '../../providers/helper';
 import { type AddonModWorkshopSubmissionWork, AddonModWorkshopOfflineProvider } from '../../providers/offline';
 import { AddonModWorkshopProvider } from '../../providers/workshop';
-import type { AddonModWorkshopPlace, AddonModWorkshopRecord, AddonModWorkshopWholeSubmission } from '../../server';
+import type { AddonModWorkshopPlace, AddonModWorkshopRecord, AddonModWorkshopSiteSubmission } from '../../server';
 
 declare module '@classes/pages' {
   interface CorePageParams {
@@ -36,7 +36,7 @@ declare module '@classes/pages' {
 
 interface Content {
   place: AddonModWorkshopPlace;
-  submission?: AddonModWorkshopWholeSubmission;
+  submission?: AddonModWorkshopSiteSubmission;
 }
 
 /** Whoever writes on in what was to be deleted wants to keep it. */
