@@ -77,15 +77,13 @@ describe('a login in a browser', () => {
     ]);
   });
 
-  it('shows its secret neither in the address nor in the database', async () => {
+  it('is stored before its address opens, and shows its secret in neither', async () => {
     const [passport, proof] = [crypto.randomUUID(), crypto.randomUUID()];
     vi.spyOn(crypto, 'randomUUID').mockReturnValueOnce(passport).mockReturnValueOnce(proof);
     const address = await services.get(CoreLoginLaunchProvider).prepare(site.url, 'app');
     const db = services.get(CoreAppProvider).getDB();
 
-    await vi.waitFor(async () =>
-      expect(await db.getRecords('core_config', { name: 'login_launches' })).toHaveLength(1),
-    );
+    expect(await db.getRecords('core_config', { name: 'login_launches' })).toHaveLength(1);
     expect(address).toContain(passport);
     expect(address + JSON.stringify(await db.getAllRecords('core_config'))).not.toContain(proof);
   });

@@ -82,7 +82,8 @@ export class CoreLoginLaunchProvider {
     }
 
     this.launches = [...this.launches, launch].slice(-MOST_LAUNCHES);
-    void this.store();
+    // The application may end as soon as the address is open.
+    await this.store();
 
     return address.href;
   }
