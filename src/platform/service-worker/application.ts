@@ -69,6 +69,8 @@ export class StoredApplication {
     if (!(await this.storePage())) {
       throw new Error('The page on the server is not the one of this build');
     }
+    // The build is whole without them, also on a full device.
+    await this.keepShown(cache).catch(() => undefined);
   }
 
   /** Stores the page as the host sends it now, which may tell it something new, unless it isn't the one of this build. */
@@ -212,6 +214,25 @@ export class StoredApplication {
     this.builds.set(pageId, build);
 
     return build;
+  }
+
+  /** Takes over what was shown before and is still the same. */
+  private async keepShown(cache: Cache): Promise<void> {
+    for (const name of await caches.keys()) {
+      const older = await caches.open(name);
+      const paths = (await older.keys()).map(({ url }) => url.slice(this.address.length));
+      await inParallel(
+        paths.filter((path) => path in this.build.later),
+        async (path) => {
+          const url = this.address + path;
+          const known = await older.match(url);
+          const own = known && (await this.take(known, path));
+          if (own) {
+            await cache.put(url, own);
+          }
+        },
+      );
+    }
   }
 
   /** A file of this build, if it is stored as it was built. */

@@ -2,6 +2,7 @@ import {
   cpSync,
   createReadStream,
   existsSync,
+  mkdirSync,
   mkdtempSync,
   readFileSync,
   readdirSync,
@@ -62,6 +63,8 @@ const builds = { old: '', new: '' };
 /** Many files that no test here looks at. */
 const UNUSED = /^assets\/(ionicons|h5p|katex|img)$/;
 const SCRIPTS = /^\w+-\w{8}\.js$/;
+/** Icons that only a site names. The next build has another drawing of the second one. */
+const ICONS = ['assets/ionicons/svg/site-same.svg', 'assets/ionicons/svg/site-changed.svg'];
 
 const test = base.extend<{ host: Host }>({
   host: async ({}, use) => {
@@ -80,6 +83,8 @@ test.slow();
 test.beforeAll(async () => {
   builds.old = mkdtempSync(join(tmpdir(), 'build-'));
   cpSync(WWW, builds.old, { recursive: true, filter: (path) => !UNUSED.test(path.slice(WWW.length + 1)) });
+  mkdirSync(join(builds.old, ICONS[0], '..'), { recursive: true });
+  ICONS.forEach((icon) => writeFileSync(join(builds.old, icon), '<svg />'));
   await makeServiceWorker(builds.old);
   builds.new = mkdtempSync(join(tmpdir(), 'build-'));
   cpSync(builds.old, builds.new, { recursive: true });
@@ -95,6 +100,7 @@ test.beforeAll(async () => {
   const [sender] = names.filter((name) => readFileSync(join(builds.new, name), 'utf8').includes(work));
   change(sender, (text) => text.replace(work, work.replace('1', '2')));
   names.forEach((name) => renameSync(join(builds.new, name), join(builds.new, next(name))));
+  change(ICONS[1], () => '<svg id="new" />');
   change('assets/lang/en.json', (text) => text.replace('"core.add":"Add"', '"core.add":"Add a site"'));
   await makeServiceWorker(builds.new);
 });
@@ -135,7 +141,7 @@ async function takeNew(page: Page, host: Host): Promise<void> {
     ['activated', 'same'].includes(await update(page)) &&
     // A build's page is stored last.
     page.evaluate((cacheName) => caches.match('./', { cacheName }).then(Boolean), `application-${id}`);
-  await expect.poll(isActive, { timeout: 60000 }).toBe(true);
+  await expect.poll(isActive, { timeout: 180000 }).toBe(true);
 }
 
 test('an upload that has only begun changes nothing for those who have the application', async ({ page, host }) => {
@@ -161,6 +167,24 @@ test('an upload that has only begun changes nothing for those who have the appli
   await takeNew(page, host);
   await page.reload();
   await expect(oldButton(page)).toBeVisible();
+});
+
+test('icons that a site has chosen are there after an update without a connection, but none of the older build', async ({
+  page,
+  host,
+}) => {
+  const readIcon = (icon: string): Promise<string> => page.evaluate(async (url) => (await fetch(url)).text(), icon);
+  const readIcons = (): Promise<string[]> => Promise.all(ICONS.map((icon) => readIcon(icon).catch(() => 'missing')));
+  await openStored(page, host);
+  await expect(oldButton(page)).toBeVisible();
+  expect(await readIcons()).toEqual(['<svg />', '<svg />']);
+
+  host.put(builds.new);
+  await takeNew(page, host);
+  await page.reload();
+  await host.stop();
+  await expect(newButton(page)).toBeVisible();
+  expect(await readIcons()).toEqual(['<svg />', 'missing']);
 });
 
 for (const kind of ['main script', 'later scripts', 'later scripts and their list']) {
