@@ -15,7 +15,6 @@ const { version } = JSON.parse(readFileSync(join(ROOT, 'package.json'), 'utf8'))
 /** Docks know the window by it: the browser names its class after the address of its first page. */
 const MENU_ENTRY = 'calvenor.localhost__start.desktop';
 const CONTROL = `Package: calvenor
-Version: ${version}
 Architecture: all
 Section: education
 Maintainer: Calvenor <calvenor@localhost>
@@ -43,7 +42,7 @@ export function makeDebianPackage(): string {
   put('desktop/linux/calvenor.desktop', `usr/share/applications/${MENU_ENTRY}`);
   put('src/assets/img/logo.svg', 'usr/share/icons/hicolor/scalable/apps/calvenor.svg');
   mkdirSync(join(folder, 'DEBIAN'));
-  writeFileSync(join(folder, 'DEBIAN/control'), CONTROL);
+  writeFileSync(join(folder, 'DEBIAN/control'), `${CONTROL}Version: ${findPackageVersion()}\n`);
 
   const target = join(DIST, `calvenor_${version}_all.deb`);
   run('dpkg-deb', '--root-owner-group', '--build', folder, target);
@@ -65,7 +64,7 @@ export async function makeWindowsSetup(): Promise<string> {
   writeFileSync(join(folder, 'calvenor.ico'), await makeIcon());
 
   const target = join(DIST, `calvenor-${version}-setup.exe`);
-  const values = { APPLICATION: folder, VERSION: version, TARGET: target };
+  const values = { APPLICATION: folder, VERSION: findPackageVersion(), TARGET: target };
   run(
     'makensis',
     '-V2',
@@ -74,6 +73,23 @@ export async function makeWindowsSetup(): Promise<string> {
   );
 
   return target;
+}
+
+/**
+ * The version with the time of the code: systems only install what is newer than what they have. Code that is in no commit
+ * counts as written now.
+ */
+export function findPackageVersion(folder = ROOT): string {
+  const git = (...options: string[]): string =>
+    execFileSync('git', options, { cwd: folder, encoding: 'utf8', stdio: ['ignore', 'pipe', 'ignore'] }).trim();
+  let time = 0;
+  try {
+    time = git('status', '--porcelain', '.') ? 0 : Number(git('log', '-1', '--format=%ct', '.')) * 1000;
+  } catch {
+    // An archive of the sources.
+  }
+
+  return `${version}.${new Date(time || Date.now()).toISOString().replace(/\D/g, '').slice(0, 14)}`;
 }
 
 /** Puts the built application into a new folder. */

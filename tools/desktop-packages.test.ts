@@ -1,0 +1,42 @@
+import { execFileSync } from 'node:child_process';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+
+import { afterEach, beforeEach, expect, test } from 'vitest';
+
+import { findPackageVersion } from './desktop-packages';
+
+let folder: string;
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'calvenor-version-'));
+});
+
+afterEach(() => rmSync(folder, { recursive: true }));
+
+test('the version of a package grows with the code, and not with the time of the build', () => {
+  const git = (time: string, ...options: string[]): void => {
+    const who = ['-c', 'user.name=Mina', '-c', 'user.email=mina@example.org'];
+    execFileSync('git', [...who, ...options], { cwd: folder, env: { ...process.env, GIT_COMMITTER_DATE: time } });
+  };
+  /** Gives the versions before and after the commit. */
+  const write = (time: string): string[] => {
+    writeFileSync(join(folder, 'main.ts'), time);
+    const changed = findPackageVersion(folder);
+    git(time, 'add', '.');
+    git(time, 'commit', '--quiet', '--message=Change');
+
+    return [changed, findPackageVersion(folder)];
+  };
+  const archive = findPackageVersion(folder);
+  git('', 'init', '--quiet');
+  const [, first] = write('2020-08-01T10:00:00+02:00');
+  const [changed, second] = write('2020-08-01T10:00:01+02:00');
+
+  expect(first).toMatch(/^\d+\.\d+\.\d+\.20200801080000$/);
+  expect(second > first).toBe(true);
+  expect([archive, changed].every((version) => version > second)).toBe(true);
+  git('', 'checkout', '--quiet', 'HEAD~');
+  expect(findPackageVersion(folder)).toBe(first);
+});
