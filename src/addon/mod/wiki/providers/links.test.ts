@@ -60,7 +60,9 @@ test('while the site is silent, what is stored leads on, and a new page can be w
   await follow(title);
   expect(pushByName).toHaveBeenLastCalledWith('AddonModWikiIndexPage', expect.objectContaining({ pageId: other }));
   expect(site.calls).toEqual([]);
-  await follow('Paper');
+  pushByName.mockClear();
+  await Promise.all([follow('Paper'), follow('Paper')]);
+  expect(pushByName).toHaveBeenCalledOnce();
   expect(pushByName).toHaveBeenLastCalledWith('AddonModWikiEditPage', expect.objectContaining({ pageTitle: 'Paper' }));
   release();
   goOn();

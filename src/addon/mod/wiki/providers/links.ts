@@ -6,7 +6,7 @@ import { CoreCourseProvider } from '@core/course/providers/course';
 import type { CoreContentLinksAction } from '@providers/content-links/delegate';
 import { CoreContentLinksHelperProvider } from '@providers/content-links/helper';
 import type { CoreNavController } from '@providers/nav/nav-controller';
-import { CoreDomUtilsProvider } from '@providers/utils/dom';
+import { CoreDomUtilsProvider, type CoreLoadingHandle } from '@providers/utils/dom';
 
 import type { AddonModWikiPageRecord, AddonModWikiPlace } from '../server';
 import { AddonModWikiProvider, isSameTitle } from './wiki';
@@ -21,10 +21,15 @@ export class AddonModWikiLinksProvider {
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly helper = inject(CoreContentLinksHelperProvider);
   private readonly wikis = inject(AddonModWikiProvider);
+  private loading?: CoreLoadingHandle;
 
   /** Opens what the address leads to. Only the site may know that, so the user sees that something is going on. */
   async open(path: string, params: Record<string, string>, siteId: string, navCtrl?: CoreNavController): Promise<void> {
-    const loading = this.domUtils.showModalLoading();
+    // A second tap can come before the dialog keeps taps away.
+    if (this.loading && !this.loading.isAbandoned) {
+      return;
+    }
+    const loading = (this.loading = this.domUtils.showModalLoading());
     try {
       const { action } = await this.findPage(path, params, siteId);
       loading.throwIfAbandoned();
@@ -33,6 +38,7 @@ export class AddonModWikiLinksProvider {
       this.domUtils.showErrorModalDefault(error, 'core.course.erroropenmodule', true);
     } finally {
       loading.dismiss();
+      this.loading = this.loading === loading ? undefined : this.loading;
     }
   }
 
