@@ -1,7 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 
 import { CoreNetworkError } from '@classes/errors';
-import type { CoreSite, CoreSiteWSPreSets } from '@classes/site';
+import { CoreSite, type CoreSiteWSPreSets } from '@classes/site';
 import { CoreUserProvider } from '@core/user/providers/user';
 import type { CoreUserRecord } from '@core/user/server';
 import type { CoreListPart } from '@providers/loader/list-loader';
@@ -49,11 +49,13 @@ export class AddonBlogProvider {
 
         return this.findKnownEntries(site, filter, from, count, error);
       });
+    // Nobody can see a name or a picture changing, and each author is a call of its own.
+    const rarely = { ...preSets, updateFrequency: CoreSite.FREQUENCY_SOMETIMES };
     const authors = new Map(
       await Promise.all(
         [...new Set(entries.map(({ userid }) => userid))].map(
           async (id) =>
-            [id, await this.users.getProfileOrName(id, undefined, siteId, preSets).catch(() => undefined)] as const,
+            [id, await this.users.getProfileOrName(id, undefined, siteId, rarely).catch(() => undefined)] as const,
         ),
       ),
     );
@@ -92,11 +94,12 @@ export class AddonBlogProvider {
     return { entries: own.slice(from, from + count), total: own.length };
   }
 
-  /** The entries, and how many comments each has. */
+  /** The entries, their authors, and how many comments each has. */
   async invalidateEntries(filter: AddonBlogFilter, siteId?: string): Promise<void> {
     const site = await this.sites.getSite(siteId);
     await Promise.all([
       site.invalidate('core_blog_get_entries', filter),
+      site.invalidate('core_user_get_profile'),
       site.invalidate('core_comment_count_comments', { component: AddonBlogProvider.COMPONENT }),
     ]);
   }

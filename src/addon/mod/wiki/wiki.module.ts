@@ -25,7 +25,13 @@ export const AddonModWikiModule = activityFeature({
       return {
         name: 'AddonModWikiPage',
         pattern: /^\/wiki\/(page|edit|create)$/,
-        getActions: async ({ path, params }) => (await links()).getActions(path, params),
+        getActions: ({ path, params }) => [
+          {
+            message: 'core.view',
+            icon: 'eye',
+            action: async (siteId, navCtrl) => (await links()).open(path, params, siteId, navCtrl),
+          },
+        ],
       };
     },
   },

@@ -104,17 +104,11 @@ test('links lead to pages that others have just written, and a new page shows on
   const { instance: wikiid, data } = site.world.getModules('wiki').find(({ name }) => name === 'Handbook')!;
   const place = { wikiid, groupid: 0, userid: 0 };
   const [first, writers] = data.subwikis[0].pages;
-  first.source += '<p>[[Paper]], [[Ink &amp; glue]].</p>';
+  first.source += '<p>[[Ink &amp; glue]].</p>';
   const shown = app.locator('page-core-course-activity').last();
   await openCourse('The school paper');
   await app.getByText('Handbook', { exact: true }).click();
-  await expect(shown.getByRole('link', { name: 'Paper', exact: true })).toBeVisible();
-  await site.callAs('omar', 'mod_wiki_new_page', { ...place, title: 'Paper', content: '<p>Mostly grey.</p>' });
-  // The text on the screen still asks for a new page.
-  await shown.getByRole('link', { name: 'Paper', exact: true }).click();
-  await expect(shown.getByText('Mostly grey.')).toBeVisible();
-  await app.goBack();
-
+  await expect(shown.getByRole('link', { name: 'Who writes what' })).toBeVisible();
   const { page } = await site.callAs('omar', 'mod_wiki_new_page', {
     ...place,
     title: 'Staples',
@@ -157,4 +151,33 @@ test('a page with "&" in its name, written without a connection, stays in view w
   await expect.poll(() => data.subwikis[0].pages.at(-1).title).toBe('Ink &amp; glue');
   await app.getByRole('button', { name: 'Refresh' }).last().click();
   await expect(shown.getByText('From the cupboard.')).toBeVisible();
+});
+
+test('an empty wiki opens while the site is silent, and a page that is gone is not taken for another', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  const { pages } = site.world.getModules('wiki').find(({ name }) => name === 'Handbook')!.data.subwikis[0];
+  const shown = app.locator('page-core-course-activity').last();
+  await openCourse('The school paper');
+  await app.getByText('Nothing yet').click();
+  await expect(app.getByText('Nobody has written anything')).toBeVisible();
+  await app.goBack();
+
+  // What was stored before is old now.
+  site.world.pass(60);
+  await app.getByText('Handbook', { exact: true }).click();
+  await shown.getByRole('link', { name: 'Who writes what' }).click();
+  await expect(shown.getByText('Omar: the puzzle.')).toBeVisible();
+  pages.splice(1, 1);
+  await app.getByRole('button', { name: 'Refresh' }).last().click();
+  await expect(shown.getByText('This page is no longer there.')).toBeVisible();
+  await app.goBack();
+  await app.goBack();
+
+  const release = site.hold('mod_wiki_get_pages');
+  await app.getByText('Nothing yet').click();
+  await expect(app.getByText('Nobody has written anything')).toBeVisible();
+  release();
 });

@@ -4,13 +4,7 @@ import type { CoreSite, CoreSiteWSPreSets } from '@classes/site';
 import { CoreSitesProvider } from '@providers/sites';
 import { toPlainText } from '@providers/utils/html';
 
-import type {
-  AddonModWikiPageContents,
-  AddonModWikiPageRecord,
-  AddonModWikiPlace,
-  AddonModWikiRecord,
-  AddonModWikiSitePage,
-} from '../server';
+import type { AddonModWikiPageContents, AddonModWikiPlace, AddonModWikiRecord, AddonModWikiSitePage } from '../server';
 
 /** As many pages as the site gives at once. */
 const AT_ONCE = 50;
@@ -33,21 +27,6 @@ export class AddonModWikiProvider {
     preSets: CoreSiteWSPreSets = {},
   ): Promise<AddonModWikiSitePage[]> {
     return (await (await this.sites.getSite(siteId)).read('mod_wiki_get_pages', place, preSets)).pages;
-  }
-
-  /** The pages, among them one that is wanted: when the stored list hasn't got it, the site is asked what it has now. */
-  async getPagesWith(
-    isWanted: (page: AddonModWikiPageRecord) => boolean,
-    place: AddonModWikiPlace,
-    siteId = this.sites.getCurrentSiteId(),
-    preSets: CoreSiteWSPreSets = {},
-  ): Promise<AddonModWikiSitePage[]> {
-    const site = await this.sites.getSite(siteId);
-    const found = await site.readEntry('mod_wiki_get_pages', place, preSets, ({ pages }) =>
-      pages.some(isWanted) ? pages : undefined,
-    );
-
-    return found ?? this.getPages(place, siteId, preSets);
   }
 
   async getPageContents(

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 
 import { CoreNetworkError } from '@classes/errors';
+import { CoreCoursesProvider } from '@providers/courses';
 import { CoreFeaturesProvider } from '@providers/features';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavParams } from '@providers/nav/page-view';
@@ -8,6 +9,7 @@ import { CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
 import { PracticeSite } from '@site/server';
 
+import { passTime } from '../../../../testing/pass-time';
 import { createServices, inServices } from '../../../../testing/services';
 import { CoreCourseModule } from '../../course.module';
 import { CoreCourseProvider } from '../../providers/course';
@@ -55,5 +57,25 @@ test('a course is read again once when several marks were sent', async () => {
   expect(marks.length).toBeGreaterThan(1);
   expect(site.calls.filter((name) => name === 'core_completion_set_module_state')).toHaveLength(marks.length);
   expect(site.calls.filter((name) => name === 'core_course_get_contents')).toHaveLength(1);
+  await site.stop();
+});
+
+test('a course that is opened again asks once how far the user has come in it', async () => {
+  const site = await PracticeSite.start();
+  const { services, open } = createPage();
+  const sites = services.get(CoreSitesProvider);
+  await sites.newSite(site.url, (await sites.getUserToken(site.url, 'mina', 'practice')).token);
+  const known = (await services.get(CoreCoursesProvider).getUserCourses()).find(({ id }) => id === 2)!;
+  const isDoneByHand = ({ completion }: { completion?: number }): boolean => completion === 1;
+  const { id: cmid } = site.world.getModules('page', [2]).find(isDoneByHand)!;
+  await site.callAs('mina', 'core_completion_set_module_state', { cmid, completed: true });
+  const goOn = passTime(60000);
+  site.calls.length = 0;
+
+  const page = open();
+  await page.ngOnInit();
+  await vi.waitFor(() => expect(page.course.progress).toBeGreaterThan(known.progress!), { timeout: 10000 });
+  expect(site.calls.filter((name) => name === 'core_courses_get_user_courses')).toHaveLength(1);
+  goOn();
   await site.stop();
 });

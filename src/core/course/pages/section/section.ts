@@ -163,15 +163,14 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
     ]);
     await Promise.all([this.contents.load(), options]);
     this.dataLoaded = true;
-    // A record from elsewhere than the user's own list knows nothing of the progress.
-    void this.progress.load();
+    const visit = this.contents.value && this.courses.visitCourse(this.course, this.siteId).catch(() => undefined);
+    // A record from elsewhere than the user's own list knows nothing of the progress. The visit comes first, because it
+    // makes answers stale that are under way.
+    void Promise.resolve(visit).then(() => this.progress.load());
     if (this.downloadCourseEnabled) {
       void this.download.showStatusOf(this.course.id);
     }
     void this.checkUpdates();
-    if (this.contents.value) {
-      void this.courses.visitCourse(this.course, this.siteId).catch(() => undefined);
-    }
     // Work that had to wait is sent while the user reads.
     const result = await this.sync.sync(this.course.id).catch(() => undefined);
     await untilNobodyTypes();

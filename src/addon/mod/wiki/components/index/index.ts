@@ -118,19 +118,19 @@ export class AddonModWikiIndexComponent
       const place = { wikiid: wiki.id, groupid: subwiki.groupid, userid: subwiki.userid };
       const id = choices.pageId ?? (choices.pageTitle ? undefined : this.pageId);
       const title = choices.pageTitle ?? (choices.pageId ? undefined : this.pageTitle);
-      const pages = await this.wikis.getPagesWith((other) => !id || other.id === id, place, siteId, preSets);
+      const pages = await this.wikis.getPages(place, siteId, preSets);
       const wanted =
         pages.find((other) => other.id && other.id === id) ??
         pages.find((other) => title && isSameTitle(other.title, title));
-      const page = wanted ?? pages.find(({ firstpage }) => firstpage) ?? pages[0];
+      // A page may be newer than the list, or gone, which the site says then.
+      const shownId = wanted?.id ?? id ?? (pages.find(({ firstpage }) => firstpage) ?? pages[0])?.id;
 
       return {
         wiki,
         subwiki,
         pages,
-        // It may be of a subwiki that was not chosen.
-        contents: page?.id || id ? await this.wikis.getPageContents((page?.id ?? id)!, siteId, preSets) : undefined,
-        missing: wanted ? undefined : title,
+        contents: shownId ? await this.wikis.getPageContents(shownId, siteId, preSets) : undefined,
+        missing: wanted || id ? undefined : title,
       };
     },
     addOwnWork: async (answer, { getItems }) => {
@@ -142,9 +142,7 @@ export class AddonModWikiIndexComponent
       const known = new Set(pages.map(({ id }) => id));
       const unsent = items.filter((item) => isWaiting(item) && !item.work.pageid && !item.answer);
       const added = taken.filter(({ id }) => !known.has(id));
-      const item = unsent.find(({ work }) =>
-        missing ? isSameTitle(work.title, missing) : !pages.length && !added.length,
-      );
+      const item = unsent.find(({ work }) => (missing ? isSameTitle(work.title, missing) : !contents && !added.length));
       const page =
         taken.findLast((other) => (missing && isSameTitle(other.title, missing)) || other.id === contents?.id) ??
         contents ??
