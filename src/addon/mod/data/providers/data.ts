@@ -127,7 +127,7 @@ export class AddonModDataProvider {
     return (await readAll(dataId, (query) => site.read('mod_data_get_entries', query, preSets))).entries;
   }
 
-  /** After a download. */
+  /** After a download: see `CoreSite.forgetPages`. */
   async forgetPages(dataId: number, siteId: string): Promise<void> {
     const site = await this.sites.getSite(siteId);
     await site.forgetPages(

@@ -110,7 +110,7 @@ export class AddonModForumProvider {
     return (await site.read('mod_forum_get_discussions', allDiscussions(forumId), preSets)).discussions;
   }
 
-  /** After a download. */
+  /** After a download: see `CoreSite.forgetPages`. */
   async forgetPages(forumId: number, siteId: string): Promise<void> {
     const site = await this.sites.getSite(siteId);
     await site.forgetPages(

@@ -100,7 +100,7 @@ export class AddonModGlossaryProvider {
     return all;
   }
 
-  /** After a download. */
+  /** After a download: see `CoreSite.forgetPages`. */
   async forgetPages(glossaryId: number, siteId: string): Promise<void> {
     const site = await this.sites.getSite(siteId);
     await site.forgetPages(

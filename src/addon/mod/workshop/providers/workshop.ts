@@ -88,7 +88,7 @@ export class AddonModWorkshopProvider {
     return (await site.read('mod_workshop_get_submissions', allSubmissions(workshopid, list), preSets)).items;
   }
 
-  /** After a download. */
+  /** After a download: see `CoreSite.forgetPages`. */
   async forgetPages(workshopId: number, siteId: string): Promise<void> {
     const site = await this.sites.getSite(siteId);
     await site.forgetPages(
