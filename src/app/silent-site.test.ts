@@ -35,11 +35,15 @@ import { AddonModFeedbackIndexComponent } from '@addon/mod/feedback/components/i
 import { AddonModFeedbackFormPage } from '@addon/mod/feedback/pages/form/form';
 import { AddonModFeedbackOfflineProvider } from '@addon/mod/feedback/providers/offline';
 import { AddonModFeedbackProvider } from '@addon/mod/feedback/providers/feedback';
+import { AddonModDataPrefetchHandler } from '@addon/mod/data/providers/prefetch-handler';
+import { AddonModForumIndexComponent } from '@addon/mod/forum/components/index/index';
 import { AddonModForumDiscussionPage } from '@addon/mod/forum/pages/discussion/discussion';
 import { AddonModForumOfflineProvider } from '@addon/mod/forum/providers/offline';
+import { AddonModForumPrefetchHandler } from '@addon/mod/forum/providers/prefetch-handler';
 import { AddonModGlossaryIndexComponent } from '@addon/mod/glossary/components/index/index';
 import { AddonModGlossaryProvider } from '@addon/mod/glossary/providers/glossary';
 import { AddonModGlossaryOfflineProvider } from '@addon/mod/glossary/providers/offline';
+import { AddonModGlossaryPrefetchHandler } from '@addon/mod/glossary/providers/prefetch-handler';
 import { AddonModLessonProvider } from '@addon/mod/lesson/providers/lesson';
 import { AddonModPageProvider } from '@addon/mod/page/providers/page';
 import { AddonModQuizIndexComponent } from '@addon/mod/quiz/components/index/index';
@@ -54,8 +58,10 @@ import { AddonModWikiIndexComponent } from '@addon/mod/wiki/components/index/ind
 import { AddonModWikiEditPage } from '@addon/mod/wiki/pages/edit/edit';
 import { AddonModWikiOfflineProvider } from '@addon/mod/wiki/providers/offline';
 import { AddonModWikiProvider } from '@addon/mod/wiki/providers/wiki';
+import { AddonModWorkshopIndexComponent } from '@addon/mod/workshop/components/index/index';
 import { AddonModWorkshopSubmissionPage } from '@addon/mod/workshop/pages/submission/submission';
 import { AddonModWorkshopOfflineProvider } from '@addon/mod/workshop/providers/offline';
+import { AddonModWorkshopPrefetchHandler } from '@addon/mod/workshop/providers/prefetch-handler';
 import { AddonModWorkshopProvider } from '@addon/mod/workshop/providers/workshop';
 import { AddonNotesListComponent } from '@addon/notes/components/list/list';
 import { AddonNotesOfflineProvider } from '@addon/notes/providers/offline';
@@ -66,6 +72,7 @@ import { CoreCommentsCommentsComponent } from '@core/comments/components/comment
 import { CoreCommentsViewerPage } from '@core/comments/pages/viewer/viewer';
 import { CoreCommentsProvider, areaOf } from '@core/comments/providers/comments';
 import { CoreCommentsOfflineProvider } from '@core/comments/providers/offline';
+import type { CoreCourseModuleBasePrefetchHandler } from '@core/course/classes/module-prefetch-handler';
 import { CoreCourseProvider } from '@core/course/providers/course';
 import { CoreCoursesDashboardProvider } from '@core/courses/providers/dashboard';
 import { CoreCoursesHelperProvider } from '@core/courses/providers/helper';
@@ -670,7 +677,7 @@ interface Opening {
   user?: string;
   place: [modname: string, name: string];
   screen: Type<any>;
-  params(place: Place): object;
+  params?(place: Place): object;
   /** What the device has from before. */
   prepare(services: Injector, place: Place, siteId: string): Promise<unknown>;
   /** What the user sees then. */
@@ -679,6 +686,14 @@ interface Opening {
 }
 
 const firstPageOf = ({ data }: Place): { id: number; title: string } => data.subwikis[0].pages[0];
+
+/** Nobody has opened it since. */
+const download =
+  (handler: Type<CoreCourseModuleBasePrefetchHandler>): Opening['prepare'] =>
+  async (services, { id, course }, siteId) =>
+    services
+      .get(handler)
+      .prefetch(await services.get(CoreCourseProvider).getModule(id, course, siteId), course, true, undefined, siteId);
 
 /** Screens that need more than an answer which was read before. */
 const OPENINGS: Record<string, Opening> = {
@@ -737,13 +752,41 @@ const OPENINGS: Record<string, Opening> = {
     see: ({ entries }) => entries.length > 0,
     seen: true,
   },
+  'a downloaded forum': {
+    place: ['forum', 'Questions about week 3'],
+    screen: AddonModForumIndexComponent,
+    prepare: download(AddonModForumPrefetchHandler),
+    see: ({ discussions }) => discussions.length > 0,
+    seen: true,
+  },
+  'a downloaded glossary': {
+    place: ['glossary', 'Words about cells'],
+    screen: AddonModGlossaryIndexComponent,
+    prepare: download(AddonModGlossaryPrefetchHandler),
+    see: ({ entries }) => entries.length > 0,
+    seen: true,
+  },
+  'a downloaded database': {
+    place: ['data', 'Herbarium'],
+    screen: AddonModDataIndexComponent,
+    prepare: download(AddonModDataPrefetchHandler),
+    see: ({ isEmpty }) => isEmpty,
+    seen: false,
+  },
+  'the published texts of a downloaded workshop': {
+    place: ['workshop', 'Endings'],
+    screen: AddonModWorkshopIndexComponent,
+    prepare: download(AddonModWorkshopPrefetchHandler),
+    see: ({ published }) => published.items.length > 0,
+    seen: true,
+  },
 };
 
 it.each(Object.entries(OPENINGS))(
   '%s opens soon while the site is silent, and sooner once that is known',
   async (_, { user = 'mina', place: [modname, name], screen: type, params, prepare, see, seen }) => {
     const place = server.world.getModules(modname).find((module) => module.name === name)!;
-    const { services, siteId } = await signInAt(user, params(place));
+    const { services, siteId } = await signInAt(user, params?.(place));
     await prepare(services, place, siteId);
     await services.get(CoreSitesProvider).getCurrentSite()!.invalidateWsCache();
     server.faults.set('*', { kind: 'stall' });

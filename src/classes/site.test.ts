@@ -327,6 +327,8 @@ describe('CoreSite', () => {
     expect(await site.read(INFO, {}, strict)).toEqual(answer);
     expect(performance.now() - start).toBeLessThan(3000);
     expect(server.calls).toEqual([INFO]);
+    const find = () => Promise.resolve('from another answer');
+    expect(await site.readOrFind('core_course_get_contents', { courseid: 2 }, {}, find)).toBe('from another answer');
 
     server.faults.clear();
     expect(await site.read('core_course_get_contents', { courseid: 2 })).toBeDefined();

@@ -235,8 +235,14 @@ export class CoreSite {
    * Gives the answer as the site has written it, with null where it says so.
    *
    * @param name Known at run time only.
+   * @param find Looks among other stored answers, when there is none to this request and the site is silent.
    */
-  async readByName(name: string, data: object = {}, preSets: CoreSiteWSPreSets = {}): Promise<any> {
+  async readByName(
+    name: string,
+    data: object = {},
+    preSets: CoreSiteWSPreSets = {},
+    find?: () => Promise<unknown>,
+  ): Promise<any> {
     const ask = (): Promise<unknown> => this.sendCall(name, { ...data, ...preSets.unstored }, preSets);
     if (this.isSilent) {
       try {
@@ -245,7 +251,11 @@ export class CoreSite {
         if (!(error instanceof StillSilentError)) {
           throw error;
         }
-        // No stored answer can take its place.
+        // No stored answer to this request can take its place.
+        const found = await find?.();
+        if (found) {
+          return found;
+        }
       }
     }
 
@@ -266,23 +276,30 @@ export class CoreSite {
   ): Promise<ServerAnswer<N> | Found> {
     const { onNewer, ...strict } = preSets;
     const takesOld = !!onNewer || !!preSets.lastKnown;
-    const found = takesOld && !(await this.cache.get(name, data)) ? await find() : undefined;
+    const findOld = async (): Promise<Found | undefined> => {
+      const old = await find();
+      if (old) {
+        preSets.onStored?.(false, 0);
+      }
+
+      return old;
+    };
+    const found = takesOld && !(await this.cache.get(name, data)) ? await findOld() : undefined;
     if (found) {
-      preSets.onStored?.(false, 0);
       if (onNewer) {
         void this.readByName(name, data, strict).then(onNewer, (error) => isRefusal(error) && onNewer());
       }
 
       return found;
     }
+    const inNeed = preSets.emergencyCache === false ? undefined : findOld;
     try {
-      return dropNull(await this.readByName(name, data, preSets));
+      return dropNull(await this.readByName(name, data, preSets, inNeed));
     } catch (error) {
-      const stored = isRefusal(error) || preSets.emergencyCache === false ? undefined : await find();
+      const stored = isRefusal(error) ? undefined : await inNeed?.();
       if (!stored) {
         throw error;
       }
-      preSets.onStored?.(false, 0);
 
       return stored;
     }
@@ -432,6 +449,16 @@ export class CoreSite {
   /** Deletes stored answers, which can then no longer be read without a connection. */
   deleteFromWsCache(isMeant: CoreAnswerFilter): Promise<void> {
     return this.cache.delete(isMeant);
+  }
+
+  /**
+   * Deletes pages of a list that were seen before all of it was downloaded. They are older, and would be shown in place
+   * of the download.
+   *
+   * @param isPage Tells them by their request.
+   */
+  forgetPages<N extends ServerFunctionName>(name: N, isPage: (request: ServerParams<N>) => boolean): Promise<void> {
+    return this.cache.delete((other, request) => other === name && isPage(request));
   }
 
   /** Gives the name and picture of a user from any answer of the site. The site isn't asked. */

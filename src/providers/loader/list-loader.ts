@@ -176,10 +176,16 @@ export class CoreListLoader<
         return whole;
       }
     }
-    const known = new Set(items.map(list.id));
 
-    return { ...next, items: [...items, ...next.items.filter((item) => !known.has(list.id(item)))] };
+    return { ...next, items: addRows(items, next.items, list.id) };
   }
+}
+
+/** Adds rows to others, without those that are among them already. */
+export function addRows<T>(rows: T[], more: T[], id: (row: T) => unknown): T[] {
+  const known = new Set(rows.map(id));
+
+  return [...rows, ...more.filter((row) => !known.has(id(row)))];
 }
 
 /**

@@ -63,6 +63,8 @@ export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { na
   size = '';
   /** Something is stored, even if it consists of texts, which don't count for `size`. */
   isStored = false;
+  /** The user has taken the activity along. */
+  isDownloaded = false;
 
   /** The page can be refreshed by pulling it down. */
   readonly canBePulled: boolean = false;
@@ -244,11 +246,12 @@ export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { na
   private async showStatus(status: CoreDownloadStatus): Promise<void> {
     const [icon, text] = PREFETCH_ITEM[status] ?? ['', ''];
     this.prefetchStatusIcon = icon;
+    this.isDownloaded = hasStoredCopy(status);
     this.prefetchText = text && this.translate.instant(text);
     this.downloadedBytes = Number(
       await this.prefetchDelegate.getModuleDownloadedSize(this.module, this.courseId, this.siteId).catch(() => 0),
     );
-    this.isStored = this.downloadedBytes > 0 || hasStoredCopy(status);
+    this.isStored = this.downloadedBytes > 0 || this.isDownloaded;
     if (this.downloadedBytes > 0 && !this.size) {
       // Only a menu says it, and the first size costs the browser as much as drawing a page.
       await new Promise((resolve) => setTimeout(resolve, SIZE_DELAY));

@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
 import { CoreAppProvider } from '@providers/app';
 import { CoreFeaturesProvider } from '@providers/features';
@@ -198,6 +198,58 @@ test('a thousand entries come with one call for fifty, and are there without a c
     'nobody says "no match" who has not looked',
   ).rejects.toThrow();
   site = await PracticeSite.start();
+});
+
+test('what the site has said since a download comes first, and the rest goes on from there', async () => {
+  const services = createServices();
+  services.get(CoreFeaturesProvider).add([AddonModDataModule]);
+  const sites = services.get(CoreSitesProvider);
+  const { siteUrl, token } = await sites.getUserToken(site.url, 'ada', 'practice');
+  const siteId = await sites.newSite(siteUrl, token);
+  const { id, instance, name, data } = place('Herbarium');
+  data.entries.splice(0, data.entries.length - 60);
+  const add = () =>
+    site.callAs('ada', 'mod_data_add_entry', {
+      databaseid: instance,
+      groupid: 0,
+      values: { [`f_${data.fields[0].id}`]: 'Elm' },
+    });
+  const download = () =>
+    services
+      .get(AddonModDataPrefetchHandler)
+      .prefetch({ id, instance, name, modname: 'data' } as any, place('Herbarium').course, true, undefined, siteId);
+  const onNewer = vi.fn();
+  const read = async (page: number) => {
+    const { entries } = await services
+      .get(AddonModDataProvider)
+      .getEntries(instance, 0, { ...NO_SEARCH, page }, siteId, { onNewer });
+
+    return entries.map((entry) => entry.id);
+  };
+
+  await download();
+  const old = await read(0);
+  await vi.waitFor(() => expect(onNewer).toHaveBeenCalled());
+  for (let added = 0; added < 3; added++) {
+    await add();
+  }
+  await (await sites.getSite(siteId)).invalidateWsCache();
+  onNewer.mockClear();
+  expect(await read(0)).toEqual(old);
+  await vi.waitFor(() => expect(onNewer).toHaveBeenCalled());
+
+  site.faults.set('*', { kind: 'drop' });
+  const now = await read(0);
+  expect(now.slice(3)).toEqual(old.slice(0, -3));
+  expect((await read(1)).slice(0, 3), 'none is skipped').toEqual(old.slice(-3));
+
+  // A later download is newer than the pages.
+  site.faults.clear();
+  await add();
+  await download();
+  site.faults.set('*', { kind: 'drop' });
+  expect((await read(0)).slice(1)).toEqual(now.slice(0, -1));
+  site.faults.clear();
 });
 
 test('an approval that was taken back stays so when the site has failed over an earlier change', async () => {

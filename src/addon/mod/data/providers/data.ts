@@ -3,8 +3,8 @@ import { Injectable, inject } from '@angular/core';
 import { CoreError } from '@classes/errors';
 import type { CoreSiteEvent } from '@classes/events';
 import { type CoreSite, type CoreSiteWSPreSets } from '@classes/site';
-import { CoreAppProvider } from '@providers/app';
 import { CoreEventsProvider } from '@providers/events';
+import { addRows } from '@providers/loader/list-loader';
 import { CoreSitesProvider } from '@providers/sites';
 
 import type {
@@ -51,7 +51,6 @@ export class AddonModDataProvider {
   /** An entry was changed here: what shows it has to be read again. */
   static readonly ENTRY_CHANGED = 'addon_mod_data_entry_changed' as CoreSiteEvent<{ dataId: number; entryId: number }>;
 
-  private readonly app = inject(CoreAppProvider);
   private readonly events = inject(CoreEventsProvider);
   private readonly sites = inject(CoreSitesProvider);
 
@@ -100,23 +99,8 @@ export class AddonModDataProvider {
       from: page * AddonModDataProvider.ENTRIES_PER_PAGE,
       count: AddonModDataProvider.ENTRIES_PER_PAGE,
     };
-    // What was downloaded is there whole. Pages that were seen by chance are of different days.
-    const stored =
-      isPlain(query) && (!this.app.isOnline() || site.isSilent)
-        ? await this.getStored(dataId, groupId, site)
-        : undefined;
-    if (stored) {
-      const { entries, access } = stored;
 
-      return {
-        entries: entries.slice(query.from, query.from + query.count),
-        total: entries.length,
-        all: entries.length,
-        access,
-      };
-    }
-
-    return site.read('mod_data_get_entries', query, preSets);
+    return site.readOrFind('mod_data_get_entries', query, preSets, () => this.findDownloaded(query, site));
   }
 
   async getEntry(
@@ -138,7 +122,18 @@ export class AddonModDataProvider {
     siteId: string,
     preSets: CoreSiteWSPreSets,
   ): Promise<AddonModDataEntryRecord[]> {
-    return (await this.readAll(dataId, await this.sites.getSite(siteId), preSets)).entries;
+    const site = await this.sites.getSite(siteId);
+
+    return (await readAll(dataId, (query) => site.read('mod_data_get_entries', query, preSets))).entries;
+  }
+
+  /** After a download: see `CoreSite.forgetPages`. */
+  async forgetPages(dataId: number, siteId: string): Promise<void> {
+    const site = await this.sites.getSite(siteId);
+    await site.forgetPages(
+      'mod_data_get_entries',
+      (query) => query.databaseid === dataId && isPlain(query) && query.count !== AT_ONCE,
+    );
   }
 
   async invalidateDatabaseData(courseId: number, siteId?: string): Promise<void> {
@@ -202,40 +197,26 @@ export class AddonModDataProvider {
     this.events.trigger(AddonModDataProvider.ENTRY_CHANGED, { dataId, entryId }, site.getId());
   }
 
-  private async readAll(
-    dataId: number,
+  /** A page of the list, from a download that has stored all entries. Only the site can search them. */
+  private async findDownloaded(
+    query: AddonModDataEntriesQuery,
     site: CoreSite,
-    preSets: CoreSiteWSPreSets,
-  ): Promise<AddonModDataEntriesAnswer> {
-    const all: AddonModDataEntryRecord[] = [];
-    const read = (from: number): Promise<AddonModDataEntriesAnswer> =>
-      site.read(
-        'mod_data_get_entries',
-        {
-          databaseid: dataId,
-          groupid: 0,
-          search: '',
-          advsearch: [],
-          sort: NO_SEARCH.sortBy,
-          order: NO_SEARCH.sortDirection,
-          from,
-          count: AT_ONCE,
-        },
-        preSets,
-      );
-    const first = await read(0);
-    all.push(...first.entries);
-    for (let from = AT_ONCE; all.length < first.total; from += AT_ONCE) {
-      const { entries } = await read(from);
-      if (!entries.length) {
-        break;
-      }
-      all.push(...entries);
+  ): Promise<AddonModDataEntriesAnswer | undefined> {
+    const { databaseid, groupid, from, count } = query;
+    const whole = isPlain(query) ? await this.getStored(databaseid, groupid, site) : undefined;
+    if (!whole) {
+      return undefined;
     }
-    // Somebody may have added one between two parts.
-    const known = new Map(all.map((entry) => [entry.id, entry]));
+    // The others go on from what the site has said last.
+    const first = await site.getStoredAnswer('mod_data_get_entries', { ...query, from: 0 });
+    const all = addRows(first?.entries ?? [], whole.entries, ({ id }) => id);
 
-    return { ...first, entries: [...known.values()] };
+    return {
+      entries: all.slice(from, from + count),
+      total: all.length,
+      all: all.length,
+      access: (first ?? whole).access,
+    };
   }
 
   /** The entries of a group, if all of them are on the device. */
@@ -244,7 +225,14 @@ export class AddonModDataProvider {
     groupId: number,
     site: CoreSite,
   ): Promise<AddonModDataEntriesAnswer | undefined> {
-    const answer = await this.readAll(dataId, site, { lastKnown: true, timeout: 1 }).catch(() => undefined);
+    const answer = await readAll(dataId, async (query) => {
+      const part = await site.getStoredAnswer('mod_data_get_entries', query);
+      if (!part) {
+        throw new CoreError();
+      }
+
+      return part;
+    }).catch(() => undefined);
 
     return (
       answer && {
@@ -282,6 +270,36 @@ export class AddonModDataProvider {
       ratinginfo: seen.ratinginfo,
     };
   }
+}
+
+async function readAll(
+  databaseid: number,
+  read: (query: AddonModDataEntriesQuery) => Promise<AddonModDataEntriesAnswer>,
+): Promise<AddonModDataEntriesAnswer> {
+  const all: AddonModDataEntryRecord[] = [];
+  const query: AddonModDataEntriesQuery = {
+    databaseid,
+    groupid: 0,
+    search: '',
+    advsearch: [],
+    sort: NO_SEARCH.sortBy,
+    order: NO_SEARCH.sortDirection,
+    from: 0,
+    count: AT_ONCE,
+  };
+  const first = await read(query);
+  all.push(...first.entries);
+  for (let from = AT_ONCE; all.length < first.total; from += AT_ONCE) {
+    const { entries } = await read({ ...query, from });
+    if (!entries.length) {
+      break;
+    }
+    all.push(...entries);
+  }
+  // Somebody may have added one between two parts.
+  const known = new Map(all.map((entry) => [entry.id, entry]));
+
+  return { ...first, entries: [...known.values()] };
 }
 
 /** All entries, newest first. */

@@ -53,6 +53,7 @@ export class AddonModDataPrefetchHandler extends CoreCourseModuleBasePrefetchHan
     await Promise.all([
       this.data.getFields(database.id, siteId, preSets),
       this.groups.getActivityGroupInfo(id, siteId, preSets),
+      this.data.forgetPages(database.id, siteId),
     ]);
   }
 }

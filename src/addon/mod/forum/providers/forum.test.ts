@@ -205,6 +205,12 @@ test('a download reads 20 discussions at once, and the next one only what has ch
   await site.callAs('ada', 'core_rating_rate_item', { ...place, itemid: salt.posts[0].id, rating: 3 });
   expect(await download()).toBe(1);
 
+  // Who has scrolled on sees what the site has, and not for a moment what was downloaded before.
+  await site.callAs('ada', 'mod_forum_set_discussion_state', { discussionid: salt.id, locked: false });
+  const shown = await forums.getDiscussions(instance, 1, 0, 40, siteId, { onNewer: () => undefined });
+  expect(shown.discussions.find((one) => one.discussion === salt.id)).toMatchObject({ locked: false });
+  await site.callAs('ada', 'mod_forum_set_discussion_state', { discussionid: salt.id, locked: true });
+
   // All of it is there without a connection, in every order.
   site.faults.set('*', { kind: 'drop' });
   expect((await forums.getDiscussion(discussion, siteId)).posts.at(-1)?.message).toBe('<p>Late</p>');

@@ -1,11 +1,12 @@
 import { Injectable, inject } from '@angular/core';
 
-import { isRefusal } from '@classes/errors';
 import type { CoreSiteEvent } from '@classes/events';
+import type { ServerParams } from '@classes/server';
 import { type CoreSite, type CoreSiteWSPreSets } from '@classes/site';
 import { CoreConfigProvider } from '@providers/config';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreGroupsProvider } from '@providers/groups';
+import { addRows } from '@providers/loader/list-loader';
 import { CoreSitesProvider } from '@providers/sites';
 
 import { sortDiscussions } from '../classes/sort-discussions';
@@ -86,19 +87,9 @@ export class AddonModForumProvider {
   ): Promise<{ discussions: AddonModForumDiscussionRecord[]; canloadmore: boolean }> {
     const site = await this.sites.getSite(siteId);
     const params = { forumid: forumId, sortorder: sortOrder, from, count };
-    const part = await site.read('mod_forum_get_discussions', params, preSets).catch(async (error) => {
-      const all = isRefusal(error)
-        ? undefined
-        : await this.getAllDiscussions(forumId, site.getId(), { lastKnown: true }).catch(() => undefined);
-      if (!all) {
-        throw error;
-      }
-
-      return {
-        discussions: sortDiscussions(all, sortOrder).slice(from, from + count),
-        canloadmore: from + count < all.length,
-      };
-    });
+    const part = await site.readOrFind('mod_forum_get_discussions', params, preSets, () =>
+      findDownloaded(params, site),
+    );
     // What the user has read without a connection isn't new any more.
     const read = new Set((await this.views.getItems(forumId, site.getId())).map(({ work }) => work.discussionid));
     part.discussions
@@ -108,16 +99,24 @@ export class AddonModForumProvider {
     return part;
   }
 
-  /** What a download has stored, or the site has now. */
+  /** For a download. */
   async getAllDiscussions(
     forumId: number,
     siteId?: string,
     preSets: CoreSiteWSPreSets = {},
   ): Promise<AddonModForumDiscussionRecord[]> {
     const site = await this.sites.getSite(siteId);
-    const params = { forumid: forumId, sortorder: 1, from: 0, count: ALL_DISCUSSIONS };
 
-    return (await site.read('mod_forum_get_discussions', params, preSets)).discussions;
+    return (await site.read('mod_forum_get_discussions', allDiscussions(forumId), preSets)).discussions;
+  }
+
+  /** After a download: see `CoreSite.forgetPages`. */
+  async forgetPages(forumId: number, siteId: string): Promise<void> {
+    const site = await this.sites.getSite(siteId);
+    await site.forgetPages(
+      'mod_forum_get_discussions',
+      ({ forumid, count }) => forumid === forumId && count !== ALL_DISCUSSIONS,
+    );
   }
 
   /** Reads several discussions at once, and stores them as if each had been opened. */
@@ -286,6 +285,30 @@ export class AddonModForumProvider {
   private tell(change: AddonModForumDiscussionChange, siteId: string): void {
     this.events.trigger(AddonModForumProvider.CHANGE_DISCUSSION_EVENT, change, siteId);
   }
+}
+
+function allDiscussions(forumid: number) {
+  return { forumid, sortorder: 1, from: 0, count: ALL_DISCUSSIONS };
+}
+
+/** A part of the list, from a download that has stored all of it. */
+async function findDownloaded(
+  params: ServerParams<'mod_forum_get_discussions'>,
+  site: CoreSite,
+): Promise<{ discussions: AddonModForumDiscussionRecord[]; canloadmore: boolean } | undefined> {
+  const { forumid, sortorder, from, count } = params;
+  const page = { ...params, from: 0, count: AddonModForumProvider.DISCUSSIONS_PER_PAGE };
+  const whole = await site.getStoredAnswer('mod_forum_get_discussions', allDiscussions(forumid));
+  // Who asks for more at once has them on the screen, as the site has given them since.
+  if (!whole || (!from && count > page.count)) {
+    return undefined;
+  }
+  // The others go on from what the site has said last.
+  const first = await site.getStoredAnswer('mod_forum_get_discussions', page);
+  const sorted = sortDiscussions(whole.discussions, sortorder);
+  const all = addRows(first?.discussions ?? [], sorted, ({ discussion }) => discussion);
+
+  return { discussions: all.slice(from, from + count), canloadmore: from + count < all.length };
 }
 
 /** Takes a post into a stored discussion, in place of its older version. */

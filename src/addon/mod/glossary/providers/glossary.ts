@@ -1,11 +1,11 @@
 import { Injectable, inject } from '@angular/core';
 
-import { isRefusal } from '@classes/errors';
 import type { CoreSiteEvent } from '@classes/events';
-import type { CoreSiteWSPreSets } from '@classes/site';
-import { CoreAppProvider } from '@providers/app';
+import type { ServerParams } from '@classes/server';
+import type { CoreSite, CoreSiteWSPreSets } from '@classes/site';
 import { CoreFilterProvider } from '@providers/filter/filter';
 import { CoreFilterHelperProvider } from '@providers/filter/helper';
+import { addRows } from '@providers/loader/list-loader';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { toPlainText } from '@providers/utils/html';
@@ -32,7 +32,6 @@ export class AddonModGlossaryProvider {
   /** An entry was sent, or waits on the device. */
   static readonly ADD_ENTRY_EVENT = 'addon_mod_glossary_add_entry' as CoreSiteEvent<{ glossaryId: number }>;
 
-  private readonly app = inject(CoreAppProvider);
   private readonly filters = inject(CoreFilterHelperProvider);
   private readonly plainTexts = inject(CoreFilterProvider);
   private readonly sites = inject(CoreSitesProvider);
@@ -52,36 +51,9 @@ export class AddonModGlossaryProvider {
     preSets: CoreSiteWSPreSets = {},
   ): Promise<{ entries: AddonModGlossaryListedEntry[]; total: number }> {
     const site = await this.sites.getSite(siteId);
-    const ask = (): Promise<{ entries: AddonModGlossaryListedEntry[]; total: number }> =>
-      site.read(
-        'mod_glossary_get_entries',
-        { glossaryid: id, mode, query, lang: this.translate.language, from, count },
-        preSets,
-      );
-    let problem: unknown;
-    if (this.app.isOnline() && !site.isSilent) {
-      try {
-        return await ask();
-      } catch (error) {
-        if (isRefusal(error)) {
-          throw error;
-        }
-        problem = error;
-      }
-    }
-    // What was downloaded is there in any order. Pages that were seen by chance are not.
-    const all = await this.getStoredEntries(id, site.getId());
-    if (!all) {
-      if (problem) {
-        throw problem;
-      }
+    const params = { glossaryid: id, mode, query, lang: this.translate.language, from, count };
 
-      return ask();
-    }
-    const categories = mode === 'category' ? await this.getAllCategories(cmid, site.getId(), preSets) : [];
-    const entries = await this.arrange(all, mode, query, categories, cmid, site.getId());
-
-    return { entries: entries.slice(from, from + count), total: entries.length };
+    return site.readOrFind('mod_glossary_get_entries', params, preSets, () => this.findDownloaded(params, cmid, site));
   }
 
   async getEntry(entryId: number, siteId?: string, preSets: CoreSiteWSPreSets = {}): Promise<EntryAnswer> {
@@ -128,6 +100,15 @@ export class AddonModGlossaryProvider {
     return all;
   }
 
+  /** After a download: see `CoreSite.forgetPages`. */
+  async forgetPages(glossaryId: number, siteId: string): Promise<void> {
+    const site = await this.sites.getSite(siteId);
+    await site.forgetPages(
+      'mod_glossary_get_entries',
+      ({ glossaryid, mode }) => glossaryid === glossaryId && mode !== 'all',
+    );
+  }
+
   async invalidateGlossary(cmid: number, siteId?: string): Promise<void> {
     const site = await this.sites.getSite(siteId);
     await Promise.all([
@@ -138,6 +119,28 @@ export class AddonModGlossaryProvider {
 
   async invalidateEntry(entryId: number, siteId?: string): Promise<void> {
     await (await this.sites.getSite(siteId)).invalidate('mod_glossary_get_entry', { entryid: entryId });
+  }
+
+  /** A part of a list, from a download that has stored all entries. */
+  private async findDownloaded(
+    params: ServerParams<'mod_glossary_get_entries'> & { mode: AddonModGlossaryMode },
+    cmid: number,
+    site: CoreSite,
+  ): Promise<{ entries: AddonModGlossaryListedEntry[]; total: number } | undefined> {
+    const { glossaryid, mode, query, from, count } = params;
+    const page = { ...params, from: 0, count: AddonModGlossaryProvider.ENTRIES_PER_PAGE };
+    const whole = await this.getStoredEntries(glossaryid, site.getId());
+    // Who asks for more at once has them on the screen, as the site has given them since.
+    if (!whole || (!from && count > page.count)) {
+      return undefined;
+    }
+    // The others go on from what the site has said last.
+    const first = await site.getStoredAnswer('mod_glossary_get_entries', page);
+    const categories = (await site.getStoredAnswer('mod_glossary_get_glossary', { cmid }))?.categories ?? [];
+    const sorted = await this.arrange(whole, mode, query, categories, cmid, site.getId());
+    const all = addRows(first?.entries ?? [], sorted, ({ id, heading }) => `${id} ${heading ?? ''}`);
+
+    return { entries: all.slice(from, from + count), total: all.length };
   }
 
   private async getStoredEntries(

@@ -67,3 +67,31 @@ test('an attempt that has begun with a connection goes on without one, to its la
     /4.*Answer on this device/,
   ]);
 });
+
+test('a quiz that was only downloaded says before the way what it needs', async ({ app, context, openCourse }) => {
+  await openCourse('Exams without fear');
+  const screen = app.locator('page-core-course-activity');
+  const download = async (name: string): Promise<void> => {
+    await app.getByRole('button', { name, exact: true }).click();
+    await screen.getByRole('button', { name: 'More options' }).click();
+    await app.getByRole('menuitem', { name: 'Download', exact: true }).click();
+  };
+  await download('Page by page');
+  await expect(screen.getByText('You need a connection to take this quiz.')).toBeVisible();
+  await app.goBack();
+
+  await download('For the train');
+  await app.getByRole('button', { name: 'Cancel' }).click();
+  const hint = screen.getByText('To take this quiz offline, start it before you leave.');
+  await expect(hint).toBeVisible();
+  await context.setOffline(true);
+  await expect(hint).toBeHidden();
+  await context.setOffline(false);
+  await expect(hint).toBeVisible();
+
+  await screen.getByRole('button', { name: 'Start the quiz' }).click();
+  await expect(question(app, 1)).toBeVisible();
+  await app.goBack();
+  await expect(screen.getByRole('button', { name: 'Continue your attempt' })).toBeVisible();
+  await expect(hint).toBeHidden();
+});

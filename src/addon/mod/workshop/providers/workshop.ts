@@ -1,6 +1,5 @@
 import { Injectable, inject } from '@angular/core';
 
-import { isRefusal } from '@classes/errors';
 import type { CoreSiteEvent } from '@classes/events';
 import type { CoreSiteWSPreSets } from '@classes/site';
 import type { CoreListPart } from '@providers/loader/list-loader';
@@ -67,22 +66,17 @@ export class AddonModWorkshopProvider {
     preSets: CoreSiteWSPreSets = {},
   ): Promise<CoreListPart<AddonModWorkshopSubmissionRecord>> {
     const site = await this.sites.getSite(siteId);
-    try {
-      return await site.read('mod_workshop_get_submissions', { workshopid, list, groupid, from, count }, preSets);
-    } catch (error) {
-      const all = isRefusal(error)
-        ? undefined
-        : await this.getAllSubmissions(workshopid, list, site.getId(), { lastKnown: true }).catch(() => undefined);
-      if (!all) {
-        throw error;
-      }
-      const chosen = all.filter(({ groupids }) => !groupid || groupids?.includes(groupid));
+    const params = { workshopid, list, groupid, from, count };
 
-      return { items: chosen.slice(from, from + count), canLoadMore: from + count < chosen.length };
-    }
+    return site.readOrFind('mod_workshop_get_submissions', params, preSets, async () => {
+      const whole = await site.getStoredAnswer('mod_workshop_get_submissions', allSubmissions(workshopid, list));
+      const chosen = whole?.items.filter(({ groupids }) => !groupid || groupids?.includes(groupid));
+
+      return chosen && { items: chosen.slice(from, from + count), canLoadMore: from + count < chosen.length };
+    });
   }
 
-  /** What a download has stored, or the site has now. */
+  /** For a download. */
   async getAllSubmissions(
     workshopid: number,
     list: AddonModWorkshopList,
@@ -90,9 +84,17 @@ export class AddonModWorkshopProvider {
     preSets: CoreSiteWSPreSets = {},
   ): Promise<AddonModWorkshopSubmissionRecord[]> {
     const site = await this.sites.getSite(siteId);
-    const params = { workshopid, list, groupid: 0, from: 0, count: ALL };
 
-    return (await site.read('mod_workshop_get_submissions', params, preSets)).items;
+    return (await site.read('mod_workshop_get_submissions', allSubmissions(workshopid, list), preSets)).items;
+  }
+
+  /** After a download: see `CoreSite.forgetPages`. */
+  async forgetPages(workshopId: number, siteId: string): Promise<void> {
+    const site = await this.sites.getSite(siteId);
+    await site.forgetPages(
+      'mod_workshop_get_submissions',
+      ({ workshopid, count }) => workshopid === workshopId && count !== ALL,
+    );
   }
 
   async getReviewerAssessments(
@@ -167,4 +169,8 @@ export class AddonModWorkshopProvider {
   async invalidateAssessmentData(assessmentid: number, siteId?: string): Promise<void> {
     await (await this.sites.getSite(siteId)).invalidate('mod_workshop_get_assessment', { assessmentid });
   }
+}
+
+function allSubmissions(workshopid: number, list: AddonModWorkshopList) {
+  return { workshopid, list, groupid: 0, from: 0, count: ALL };
 }

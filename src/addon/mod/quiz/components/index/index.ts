@@ -142,6 +142,22 @@ export class AddonModQuizIndexComponent
     return quiz.hasquestions !== 0 && !preventMessages.length && !this.needsBrowser ? nextStep : '';
   }
 
+  /**
+   * Translation key of what somebody has to know who has taken the quiz along; empty where nothing is in the way. The
+   * download begins no attempt, and only one that has begun goes on without a connection, if its quiz allows that.
+   */
+  get offlineHint(): string {
+    const { quiz, nextStep } = this.content.value!;
+    if (!this.isDownloaded || !this.isOnline || !this.buttonText) {
+      return '';
+    }
+    if (!Number(quiz.allowofflineattempts) || quiz.navmethod === 'sequential') {
+      return 'addon.mod_quiz.needsconnection';
+    }
+
+    return nextStep === CONTINUE ? '' : 'addon.mod_quiz.startbeforeleaving';
+  }
+
   override ngOnDestroy(): void {
     super.ngOnDestroy();
     this.finishedObserver.off();
