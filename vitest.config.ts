@@ -24,7 +24,9 @@ export default defineConfig({
     // Leaves room for other work; `npm test` takes more.
     maxWorkers: 3,
     // Only for what hangs: on a busy machine everything takes several times as long.
-    testTimeout: 60000,
-    hookTimeout: 60000,
+    testTimeout: 120000,
+    hookTimeout: 120000,
+    // As long as `vi.waitFor` in `src/testing/setup.ts`.
+    expect: { poll: { timeout: 20000 } },
   },
 });

@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
-import { type BrowserContext, type CDPSession, type Page, chromium } from '@playwright/test';
+import { type BrowserContext, type CDPSession, type Locator, type Page, chromium } from '@playwright/test';
 
 import { measureDesktopStart, median } from '../desktop/bench';
 import { PracticeSite } from '../site/server';
@@ -38,8 +38,28 @@ const MAIN_MENU = 'core-main-tabs [role=tab]:not([hidden])';
 const COLLECTOR = 'vera';
 const MAX_DASHBOARD_MS = (MAX_START_MS + 1000) / SLOW_DOWN;
 
-const EXAMS = 'Exams that nobody hopes for';
 const MAX_TYPING_FACTOR = 2;
+/** Where people type among few questions, and among many. */
+const FORMS: { course: string; activities: [few: string, many: string]; open(page: Page): Promise<Locator> }[] = [
+  {
+    course: 'Exams that nobody hopes for',
+    activities: ['Five questions', 'A hundred questions'],
+    open: async (page) => {
+      await page.getByRole('button', { name: /^(Start the quiz|Continue your attempt)$/ }).click();
+
+      return page.getByLabel('Answer:').first();
+    },
+  },
+  {
+    course: 'Short stories',
+    activities: ['Questions: 5', 'Questions: 50'],
+    open: async (page) => {
+      await page.locator('addon-mod-workshop-index ion-item', { hasText: 'A long list' }).click();
+
+      return page.getByLabel('Comment on Question 3', { exact: true });
+    },
+  },
+];
 
 const round = (value: number): string => value.toFixed(value < 10 ? 2 : 0);
 
@@ -240,19 +260,21 @@ async function measureDashboard(context: BrowserContext, address: string): Promi
   return median(times) <= MAX_DASHBOARD_MS;
 }
 
-/** Types into pages of a quiz with few questions and with many. */
-async function measureTyping(context: BrowserContext, address: string): Promise<boolean> {
+async function measureTyping(
+  context: BrowserContext,
+  address: string,
+  { course, activities, open }: (typeof FORMS)[number],
+): Promise<boolean> {
   const page = await context.newPage();
   const session = await context.newCDPSession(page);
   await session.send('Performance.enable', { timeDomain: 'threadTicks' });
   const works: number[] = [];
 
-  for (const quiz of ['Five questions', 'A hundred questions']) {
+  for (const activity of activities) {
     await page.goto(address);
-    await page.getByRole('article').getByRole('button', { name: EXAMS, exact: true }).first().click();
-    await page.getByRole('button', { name: quiz, exact: true }).click();
-    await page.getByRole('button', { name: /^(Start the quiz|Continue your attempt)$/ }).click();
-    const field = page.getByLabel('Answer:').first();
+    await page.getByRole('article').getByRole('button', { name: course, exact: true }).first().click();
+    await page.getByRole('button', { name: activity, exact: true }).click();
+    const field = await open(page);
     await field.click();
     await page.waitForLoadState('networkidle');
     const before = await workOf(session);
@@ -262,7 +284,7 @@ async function measureTyping(context: BrowserContext, address: string): Promise<
   await page.close();
   const factor = works[1] / works[0];
   console.log(
-    `Typing among 100 questions: ${round(factor)} times the work of typing among 5 ` +
+    `Typing in "${activities[1]}": ${round(factor)} times the work of typing in "${activities[0]}" ` +
       `(${works.map(round).join(' and ')} ms), at most ${MAX_TYPING_FACTOR}`,
   );
 
@@ -329,13 +351,15 @@ try {
     results.push(await measureDashboard(context, address));
   });
 
-  const exams = await PracticeSite.start({ content: ['addon/mod/quiz'] });
+  const exams = await PracticeSite.start({ content: ['addon/mod/quiz', 'addon/mod/workshop'] });
   await withProfile(async (context) => {
     const page = await context.newPage();
     await page.goto(address);
     await signInByHand(page, exams, 'mina');
     await page.close();
-    results.push(await measureTyping(context, address));
+    for (const form of FORMS) {
+      results.push(await measureTyping(context, address, form));
+    }
   });
   await exams.stop();
 

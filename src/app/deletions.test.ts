@@ -197,7 +197,7 @@ it.each<[string, (services: Injector, siteId: string, modules: CoreCourseModuleR
     const all = await (await services.get(CoreSitesProvider).getSite(siteId)).getSpaceUsage();
 
     changesLeft = changes;
-    const isKilled = vi.waitUntil(() => changesLeft < 0, { interval: 1 }).catch(() => undefined);
+    const isKilled = vi.waitUntil(() => changesLeft < 0, { interval: 1, timeout: 60000 }).catch(() => undefined);
     await Promise.race([remove(services, siteId, modules), isKilled]);
     isWhole = changesLeft >= 0;
     changesLeft = Infinity;

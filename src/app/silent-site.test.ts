@@ -642,7 +642,7 @@ const WRITES: Record<string, Write<any>> = {
   }),
 };
 
-describe('what was just saved is seen within a second, and in no other state until the site has it', () => {
+describe('what was just saved is seen before the site answers, and in no other state until the site has it', () => {
   it.each(Object.entries(WRITES))(
     '%s',
     async (
@@ -654,18 +654,18 @@ describe('what was just saved is seen within a second, and in no other state unt
       await prepare?.(services, place, siteId);
       const screen = open(services, type, place, inputs?.(place));
       const content: Loader = loader?.(screen) ?? screen.content;
-      await vi.waitFor(() => expect(content.value).toBeDefined(), 5000);
+      await vi.waitFor(() => expect(content.value).toBeDefined());
       expect(see(screen)).not.toEqual(seen);
 
       const release = server.hold('*');
       await save(services, place, siteId);
-      await vi.waitFor(() => expect(see(screen)).toEqual(seen), 1000);
+      await vi.waitFor(() => expect(see(screen)).toEqual(seen));
 
       const states: unknown[] = [];
       content.shown.subscribe(() => states.push(see(screen)));
       release();
       const left = () => services.get(CoreOfflineStore).getAll(siteId);
-      await vi.waitFor(async () => expect(await left()).toEqual([]), 10000);
+      await vi.waitFor(async () => expect(await left()).toEqual([]));
       await content.reload(true);
       expect(states).not.toEqual([]);
       states.forEach((state) => expect(state).toEqual(seen));

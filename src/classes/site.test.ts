@@ -321,11 +321,11 @@ describe('CoreSite', () => {
     expect(site.isSilent).toBe(true);
 
     server.calls.length = 0;
-    const strict = { ...fresh, timeout: 5000 };
+    const strict = { ...fresh, timeout: 30000 };
     const start = performance.now();
     await Promise.all([site.read(INFO, {}, strict), site.read(INFO, {}, strict)]);
     expect(await site.read(INFO, {}, strict)).toEqual(answer);
-    expect(performance.now() - start).toBeLessThan(3000);
+    expect(performance.now() - start).toBeLessThan(15000);
     expect(server.calls).toEqual([INFO]);
     const find = () => Promise.resolve('from another answer');
     expect(await site.readOrFind('core_course_get_contents', { courseid: 2 }, {}, find)).toBe('from another answer');

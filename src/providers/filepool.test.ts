@@ -69,7 +69,7 @@ describe('CoreFilepoolProvider', () => {
   const state = (url: string): Promise<string> => pool.getFileStateByUrl(siteId, url);
   const stored = async (url: string): Promise<string> => file.readFile(await pool.getInternalUrlByUrl(siteId, url));
   const settled = (url: string): Promise<void> =>
-    vi.waitFor(async () => expect(await state(url)).not.toBe(DOWNLOADING), 5000);
+    vi.waitFor(async () => expect(await state(url)).not.toBe(DOWNLOADING));
 
   beforeEach(async () => {
     CoreFileFetcher.firstPause = 1;
@@ -465,7 +465,7 @@ describe('CoreFilepoolProvider', () => {
     expect(
       new URL(await pool.getSrcByUrl(siteId, url, 'user', 1, 0, true, true)).searchParams.get('filekey'),
     ).toBeTruthy();
-    await vi.waitFor(async () => expect(await state(url)).toBe(DOWNLOADED), 5000);
+    await vi.waitFor(async () => expect(await state(url)).toBe(DOWNLOADED));
     site.faults.set('*', { kind: 'drop' });
     const source = await pool.getSrcByUrl(siteId, url, 'user', 1, 0, true, true);
 

@@ -59,6 +59,15 @@ export class MemoryDatabases implements SQLiteDBPlugin {
     return engine.capi.sqlite3_js_db_export(db);
   }
 
+  /** Counts the steps that the engine takes in a database from now on. However busy the machine is, they are the same. */
+  countSteps(name: string): () => number {
+    const { sqlite: engine, db } = this.engines.get(name)! as any;
+    let steps = 0;
+    engine.capi.sqlite3_progress_handler(db, 1, () => (steps++, 0), 0);
+
+    return () => steps;
+  }
+
   async deleteDatabase({ name }: { name: string }): Promise<void> {
     this.engines.get(name)?.close();
     this.engines.delete(name);

@@ -257,7 +257,7 @@ test('a form that stays open says what became of what it saved, and tries again 
   const write = vi.spyOn(record, 'write').mockRejectedValueOnce(new Error('The disk is full'));
   form.value.title = 'A bit softer';
   form.noticeChanges();
-  await vi.waitFor(() => expect(write).toHaveBeenCalledTimes(2), { timeout: 5000 });
+  await vi.waitFor(() => expect(write).toHaveBeenCalledTimes(2));
 });
 
 test('leaving gives up what the user sees, and keeps what stands in another tab', async () => {
@@ -447,7 +447,7 @@ test('a file that finds no room takes no text with it, and what is kept is there
   expect(form.filesOf('photos')).toHaveLength(1);
 
   disk.space = space;
-  await vi.waitFor(async () => expect(await drafts()).toMatchObject([{ files: [{ name: 'film.mp4' }] }]), 5000);
+  await vi.waitFor(async () => expect(await drafts()).toMatchObject([{ files: [{ name: 'film.mp4' }] }]));
   form.end();
   await vi.waitFor(async () => expect(await file.getDirectoryContents('tmp')).toEqual([]));
   expect((await drafts())[0].files).toHaveLength(1);

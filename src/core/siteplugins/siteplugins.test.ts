@@ -84,7 +84,7 @@ it('each plugin is loaded although others are broken, and all are there at the n
   addPlugin(site.world, plugin('later', { handlers: { x: { delegate: 'CoreNewDelegate', displaydata: {} } } }));
   start();
   await signIn();
-  await vi.waitFor(async () => expect(await entries()).toEqual(['The lab', 'plugin.mute.pluginname']), 3000);
+  await vi.waitFor(async () => expect(await entries()).toEqual(['The lab', 'plugin.mute.pluginname']));
   // A screen that can't draw one entry shows none of the others.
   const handlers = Object.values(services.get(CoreMainMenuDelegate).getEnabledHandlers());
   expect(handlers.map((handler) => typeof handler.getDisplayData().icon)).toEqual(['string', 'string']);
@@ -99,14 +99,11 @@ it('each plugin is loaded although others are broken, and all are there at the n
   expect(await entries()).toEqual(['Das lab', 'plugin.mute.pluginname']);
 
   // What has failed comes with the site.
-  await vi.waitFor(() => expect(site.calls.filter((name) => name === 'tool_mobile_get_plugins')).toHaveLength(2), 5000);
+  await vi.waitFor(() => expect(site.calls.filter((name) => name === 'tool_mobile_get_plugins')).toHaveLength(2));
   site.faults.clear();
   site.world.plugins!.find(({ addon }) => addon === 'faulty')!.methods['begin'] = () => ({});
   await next.get(CoreSitesProvider).getCurrentSite()!.read('core_site_get_info', {}, { getFromCache: 0 });
-  await vi.waitFor(
-    async () => expect(await entries()).toEqual(['Das faulty', 'Das lab', 'plugin.mute.pluginname']),
-    3000,
-  );
+  await vi.waitFor(async () => expect(await entries()).toEqual(['Das faulty', 'Das lab', 'plugin.mute.pluginname']));
 });
 
 it('a site without plugins costs one call, and no new start', async () => {
@@ -114,7 +111,7 @@ it('a site without plugins costs one call, and no new start', async () => {
   const demand = vi.spyOn(services.get(CoreRestartProvider), 'requireRestart');
   await signIn();
   const asked = () => site.calls.filter((name) => name.includes('plugin'));
-  await vi.waitFor(() => expect(asked()).toHaveLength(1), 10000);
+  await vi.waitFor(() => expect(asked()).toHaveLength(1));
   await new Promise((resolve) => setTimeout(resolve, 200));
   expect(asked()).toEqual(['tool_mobile_get_plugins']);
   expect(demand).not.toHaveBeenCalled();
@@ -129,9 +126,9 @@ it('an account gets its plugins although the site of the one before is silent', 
     const sites = services.get(CoreSitesProvider);
     const { siteUrl, token } = await sites.getUserToken(silent.url, 'mina', 'practice');
     void services.get(CoreSitePluginsHelperProvider).update(await sites.newSite(siteUrl, token));
-    await vi.waitFor(() => expect(silent.calls).toContain('tool_mobile_get_plugins'), 10000);
+    await vi.waitFor(() => expect(silent.calls).toContain('tool_mobile_get_plugins'));
     void services.get(CoreSitePluginsHelperProvider).update(await signIn());
-    await vi.waitFor(async () => expect(await entries()).toEqual(['The lab']), 5000);
+    await vi.waitFor(async () => expect(await entries()).toEqual(['The lab']));
   } finally {
     await silent.stop();
   }
@@ -243,7 +240,7 @@ it('shows a plugin as soon as somebody who has got the right to it refreshes som
 
   rights.disabled = false;
   services.get(CoreEventsProvider).trigger(CoreEventsProvider.REFRESHED, {}, siteId);
-  await vi.waitFor(async () => expect(await entries()).toEqual(['The lab']), 5000);
+  await vi.waitFor(async () => expect(await entries()).toEqual(['The lab']));
 });
 
 it('learns of new courses while the first screen loads', async () => {
@@ -258,7 +255,7 @@ it('learns of new courses while the first screen loads', async () => {
   await next.get(CoreSitesProvider).restoreSession();
   next.get(CoreEventsProvider).trigger(CoreEventsProvider.MY_COURSES_CHANGED, { added: [{} as never] }, siteId);
   const known = (): unknown => next.get(CoreSitePluginsProvider).getHandlerRecord('local_lab.lab.menu')?.initResult;
-  await vi.waitFor(() => expect(known()).toEqual({ restrict }), 3000);
+  await vi.waitFor(() => expect(known()).toEqual({ restrict }));
 });
 
 it('keeps what a template shows when something else can not be read in its place', async () => {

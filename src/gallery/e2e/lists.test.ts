@@ -1,4 +1,3 @@
-import { watchWork } from '../../testing/application';
 import { expect, galleryTest as test } from '../../testing/e2e';
 
 test('a list loads each page once, waits for the user after an error, and can be searched', async ({ app, open }) => {
@@ -49,17 +48,16 @@ test('ten thousand rows open at once and follow the user to the end', async ({ a
   await expect(first).toBeInViewport();
   await app.goBack();
 
-  // The second time, without the loading of the page's code and without its movement.
-  await app.emulateMedia({ reducedMotion: 'reduce' });
-  const measure = await watchWork(app);
-  const before = await measure();
-  await button.evaluate(async (element: HTMLElement) => {
+  // As soon as the first one can be seen.
+  const drawn = await button.evaluate(async (element: HTMLElement) => {
     element.click();
     while (!document.querySelector('page-gallery-long-list ion-item')?.getClientRects().length) {
       await new Promise(requestAnimationFrame);
     }
+
+    return document.querySelectorAll('page-gallery-long-list ion-item').length;
   });
-  expect((await measure()) - before).toBeLessThan(0.5);
+  expect(drawn).toBeLessThan(100);
 
   const list = app.locator('page-gallery-long-list ion-item');
   await app

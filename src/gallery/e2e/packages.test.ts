@@ -70,7 +70,7 @@ test('a hostile package tries everything, and reaches nothing', async ({ app, op
   const button = app.getByRole('button', { name: 'Game' });
   const found = packageOf(app).locator('pre');
   const results = async (): Promise<object> => {
-    await expect(found).toHaveText(/^{/, { timeout: 30000 });
+    await expect(found).toHaveText(/^{/);
 
     return JSON.parse(await found.innerText());
   };

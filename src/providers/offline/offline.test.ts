@@ -2,9 +2,11 @@ import { Injectable, type Injector, inject } from '@angular/core';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 
 import { CoreNetworkError, isRefusal } from '@classes/errors';
+import { WebDatabases } from '@platform/database/web-databases';
 import { PracticeError, definePractice } from '@site/practice';
 import { PracticeSite } from '@site/server';
 
+import type { MemoryDatabases } from '../../testing/memory-databases';
 import { walkOffline } from '../../testing/offline-walk';
 import { createServices, useKeysAsTexts } from '../../testing/services';
 import { CoreAppProvider } from '../app';
@@ -691,32 +693,25 @@ describe('offline work', () => {
     ]);
   });
 
-  test('takes as long for each piece, however many wait', { timeout: 60000 }, async () => {
-    let kept = 0;
-    // Whatever else the machine does takes no time of this process.
-    const worked = (): number => Object.values(process.cpuUsage()).reduce((sum, time) => sum + time);
+  test('takes as much work for each piece, however many wait', async () => {
+    const { name } = await services.get(CoreSitesProvider).getSiteDb(siteId);
+    const steps = (services.get(WebDatabases) as unknown as MemoryDatabases).countSteps(name);
     const measure = async (count: number): Promise<number> => {
-      kept += count;
       isOnline = false;
-      const start = worked();
+      const before = steps();
       for (let number = 0; number < count; number++) {
         await offline.keep({ board: count, text: `Post ${number}` });
       }
       isOnline = true;
       await services.get(CoreOfflineQueue).sendAll();
 
-      return worked() - start;
+      return (steps() - before) / count;
     };
-    await measure(50);
-    let ratio = Infinity;
-    // Its own tidying up may fall into the longer one.
-    for (let round = 0; round < 3 && ratio >= 12.5; round++) {
-      const few = await measure(100);
-      const many = await measure(1000);
-      ratio = many / Math.max(few, await measure(101));
-    }
-    expect(onSite()).toHaveLength(kept);
-    expect(ratio).toBeLessThan(12.5);
+    const few = await measure(20);
+    expect(few).toBeGreaterThan(0);
+    // A missing index makes it twice as much.
+    expect((await measure(300)) / few).toBeLessThan(1.5);
+    expect(onSite()).toHaveLength(320);
   });
 
   test('goes when the page closes that has held it back', async () => {

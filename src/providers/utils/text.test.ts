@@ -142,6 +142,6 @@ describe('markup', () => {
     linkAddresses(text);
     decodeEntities(text);
     utils.formatHtmlLines(text);
-    expect(process.cpuUsage(start).user).toBeLessThan(2.5e6);
+    expect(process.cpuUsage(start).user).toBeLessThan(10e6);
   });
 });

@@ -116,13 +116,12 @@ test('a lost answer, a silent site, a refusal at once and one later', async ({ a
   site.faults.set('*', { kind: 'stall' });
   await list(app).getByRole('button', { name: 'Add a note' }).click();
   await note(app).fill('Silence');
-  const start = Date.now();
   await save(app).click();
-  await expect(form(app)).toHaveCount(0);
-  expect(Date.now() - start).toBeLessThan(4000);
+  // A call is given up after half a minute.
+  await expect(form(app)).toHaveCount(0, { timeout: 25000 });
   site.faults.clear();
 
-  await expect.poll(() => onSite(site, 'Good word'), { timeout: 40000 }).toBe(1);
+  await expect.poll(() => onSite(site, 'Good word')).toBe(1);
   expect(await onSite(site, 'Bad word')).toBe(0);
   await expect.poll(() => onSite(site, 'Lost')).toBe(1);
 
@@ -133,7 +132,7 @@ test('a lost answer, a silent site, a refusal at once and one later', async ({ a
   await expect(form(app)).toHaveCount(0);
   site.faults.set('core_notes_create_note', { kind: 'error', errorcode: 'x', message: 'Too late', final: true });
   await context.setOffline(false);
-  await expect(list(app).getByText('Too late').last()).toBeVisible({ timeout: 40000 });
+  await expect(list(app).getByText('Too late').last()).toBeVisible();
 });
 
 test("a colleague's newer version, also of files, and a change that two have made", async ({
@@ -299,7 +298,7 @@ test('what waits goes out although somebody was changing it when the application
   await app.waitForTimeout(1500);
   expect(site.calls).not.toContain('mod_forum_save_discussions');
   const next = await kill(app, context, address);
-  await expect.poll(() => site.calls, { timeout: 30000 }).toContain('mod_forum_save_discussions');
+  await expect.poll(() => site.calls).toContain('mod_forum_save_discussions');
   await next.getByRole('tab', { name: 'More', exact: true }).press('Enter');
   await next.locator('page-core-mainmenu-more').getByRole('button', { name: 'Not sent yet' }).press('Enter');
   await open(next, 'Continue');

@@ -75,7 +75,7 @@ test('what is on the device opens at once when the site takes calls and never an
     Date.now = () => now() + 20 * 86400000;
   });
   // A call is given up after half a minute.
-  const soon = { timeout: 5000 };
+  const soon = { timeout: 25000 };
   await app.getByRole('article').getByRole('button', { name: 'Cell biology', exact: true }).first().click();
   await expect(course.getByRole('button', { name: 'What is a cell?', exact: true })).toBeVisible(soon);
   await course.getByRole('button', { name: 'What is a cell?', exact: true }).click();

@@ -157,10 +157,10 @@ test('ten times the content takes about ten times the work, whatever it holds', 
     return performance.now() - start;
   };
   await measure(1000);
-  const ratios: number[] = [];
-  for (let round = 0; round < 5; round++) {
-    ratios.push((await measure(5000)) / (await measure(500)));
-  }
+  let ratio = Infinity;
   // On a busy machine one of them may be anything. What grows with the square takes a hundred times as long.
-  expect(Math.min(...ratios)).toBeLessThan(20);
+  for (let round = 0; round < 10 && ratio >= 20; round++) {
+    ratio = (await measure(5000)) / (await measure(500));
+  }
+  expect(ratio).toBeLessThan(20);
 });

@@ -152,7 +152,7 @@ test('thirty packages for two accounts survive a kill at any moment, and share e
   killAfter(25);
   const all = accounts.flatMap((id) => paths.map((path) => download(path, id)));
   all.forEach((one) => one.catch(() => undefined));
-  await vi.waitFor(() => expect(steps).toBeLessThan(0), 30000);
+  await vi.waitFor(() => expect(steps).toBeLessThan(0));
   vi.restoreAllMocks();
   await restart();
 

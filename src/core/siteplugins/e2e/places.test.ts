@@ -128,7 +128,7 @@ test('a script that has stopped the application is not started again unless it i
   await open(first);
   const answer = (): Promise<unknown> =>
     Promise.race([first.evaluate(() => true), new Promise((resolve) => setTimeout(resolve, 1000))]);
-  await expect.poll(answer, { timeout: 30000 }).toBeUndefined();
+  await expect.poll(answer).toBeUndefined();
   await first.close();
 
   await app.goto(address);

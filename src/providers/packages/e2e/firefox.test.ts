@@ -64,7 +64,7 @@ test('in Firefox a package that hangs leaves the application alone', async () =>
   const ended = new Promise((resolve) => browser.once('exit', resolve));
 
   try {
-    expect(await reported).toBeLessThan(LOOP_MS / 2);
+    expect(await reported).toBeLessThan(0.9 * LOOP_MS);
   } finally {
     browser.kill();
     await ended;

@@ -26,7 +26,7 @@ test('a place that has gone meanwhile is told, and the answer that counts is sho
     await site.callAs(name, 'mod_choice_answer', { cmid, options: [data.options[2].id] });
   }
   await app.context().setOffline(false);
-  await expect(app.getByText(/is full now/).first()).toBeVisible({ timeout: 30000 });
+  await expect(app.getByText(/is full now/).first()).toBeVisible();
   await app.getByRole('button', { name: 'Close' }).last().click();
   await expect(monday).toBeChecked();
   await expect(monday).toBeEnabled();

@@ -64,7 +64,7 @@ test('entries written while the site is silent arrive once, with each file in it
   const drawing = data.fields.at(-1);
   const own = () => data.entries.filter(({ userid }: any) => userid === site.world.getUser('mina')!.id);
   await expect.poll(() => own().length, { timeout: 60000 }).toBe(2);
-  await expect(app.getByText('Not sent yet')).toHaveCount(0, { timeout: 30000 });
+  await expect(app.getByText('Not sent yet')).toHaveCount(0);
   const contents = own().map(({ id, contents: all }: any) => [
     all[nameField.id].content,
     all[height.id].content,
@@ -184,7 +184,7 @@ test('a form says at each field what is wrong, and keeps what was typed', async 
   await save(app);
   await expect(form(app)).toHaveCount(0);
   site.faults.clear();
-  await app.getByRole('alertdialog').getByRole('button', { name: 'Close' }).click({ timeout: 30000 });
+  await app.getByRole('alertdialog').getByRole('button', { name: 'Close' }).click();
   await card(app, 'English oak').first().getByRole('button', { name: 'Edit' }).last().click();
   await expect(form(app).getByLabel('Scientific name')).toHaveAccessibleDescription('"Scientific name" is needed.');
   await form(app).getByLabel('Scientific name').fill('Quercus robur');

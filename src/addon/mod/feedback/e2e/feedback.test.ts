@@ -52,7 +52,7 @@ test('a form is answered back and forth, across a restart and without a connecti
   const { responses } = site.world.getModules('feedback')[0].data;
   expect(responses).toHaveLength(500);
   await app.context().setOffline(false);
-  await expect.poll(() => responses.length, { timeout: 30000 }).toBe(501);
+  await expect.poll(() => responses.length).toBe(501);
   await expect(app.getByText('Your answers are on this device')).toHaveCount(0);
   expect(Object.values(responses[500].answers)).toEqual([2, 0, 1, [1]]);
 });

@@ -27,7 +27,7 @@ test('an entry is written without a connection, refused, renamed and found by ot
   });
   await app.context().setOffline(false);
   const row = app.locator('ion-item').filter({ hasText: 'Plasmolysis' }).first();
-  await app.getByRole('alertdialog').getByRole('button', { name: 'Close' }).click({ timeout: 30000 });
+  await app.getByRole('alertdialog').getByRole('button', { name: 'Close' }).click();
   await expect(row).toContainText('is there already');
   await row.click();
   await app.getByRole('textbox', { name: 'Word', exact: true }).fill('Wilting');

@@ -16,7 +16,7 @@ function randomFrom(seed: number): () => number {
   return () => (state = (state * 48271) % 2147483647) / 2147483647;
 }
 
-test('a device and the site make the same of every way through a lesson', { timeout: 60000 }, async () => {
+test('a device and the site make the same of every way through a lesson', async () => {
   const site = await PracticeSite.start({ content: ['addon/mod/lesson'] });
   const random = randomFrom(7);
   const pick = <T>(list: readonly T[]): T => list[Math.floor(random() * list.length)];

@@ -69,7 +69,7 @@ test('a lesson from a download to its grade, without a connection and with the a
 
   await reopen(app, 'Reading a tide table');
   await context.setOffline(false);
-  await expect(app.getByText('has been sent. You can look at it again')).toBeVisible({ timeout: 30000 });
+  await expect(app.getByText('has been sent. You can look at it again')).toBeVisible();
   await app.getByRole('button', { name: 'Review', exact: true }).click();
   await press(app, /to the questions/);
   await expect(player(app).getByRole('radio', { name: /09:30/ })).toBeChecked();
@@ -89,7 +89,7 @@ test('the last second of an only try', async ({ app, context, site, openCourse }
   site.faults.set('mod_lesson_take', { kind: 'lost' });
   await player(app).getByRole('radio', { name: 'Red' }).check();
   await press(app, 'Submit');
-  await expect(player(app).getByText("That's right.")).toBeVisible({ timeout: 15000 });
+  await expect(player(app).getByText("That's right.")).toBeVisible();
   await press(app, 'Continue');
   for (const [index, colour] of ['Red', 'Green', 'White'].entries()) {
     await player(app).getByRole('combobox').nth(index).selectOption(colour);
@@ -104,11 +104,11 @@ test('the last second of an only try', async ({ app, context, site, openCourse }
   await app.getByRole('button', { name: 'Cancel' }).click();
   await player(app).locator('[contenteditable=true]').fill('I keep to starboard');
   await context.setOffline(true);
-  await expect(player(app).getByText('Your answer is on this device.')).toBeVisible({ timeout: 20000 });
+  await expect(player(app).getByText('Your answer is on this device.')).toBeVisible();
   await context.setOffline(false);
-  await expect(player(app).getByText('Your attempt is over')).toBeVisible({ timeout: 15000 });
+  await expect(player(app).getByText('Your attempt is over')).toBeVisible();
   const { retakes } = lessonNamed(site, 'Two minutes on lights');
-  await expect.poll(() => retakes[0].retake.finished?.isoutoftime, { timeout: 30000 }).toBe(true);
+  await expect.poll(() => retakes[0].retake.finished?.isoutoftime).toBe(true);
   expect(retakes[0].retake.steps.map(({ text }) => text)).toEqual([undefined, undefined, '<p>I keep to starboard</p>']);
 });
 
@@ -191,7 +191,7 @@ test('a lesson that only the site can judge waits for it, and goes on in the ver
   await press(app, 'Submit');
   await expect(player(app).getByText('Your answer is on this device.')).toBeVisible();
   release();
-  await expect(player(app).getByText("That's right.")).toBeVisible({ timeout: 15000 });
+  await expect(player(app).getByText("That's right.")).toBeVisible();
   await press(app, 'Continue');
 
   await reopen(app, 'Examination at the site');

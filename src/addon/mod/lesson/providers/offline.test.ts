@@ -221,7 +221,7 @@ test('a lesson that was changed or closed meanwhile takes what was answered befo
   expect(await services.get(AddonModLessonOfflineProvider).getItems(module.instance, siteId)).toEqual([]);
 });
 
-test('whatever goes wrong, the site has each step of an attempt once, in its order', { timeout: 60000 }, async () => {
+test('whatever goes wrong, the site has each step of an attempt once, in its order', async () => {
   const { instance: lessonid, id: cmid, data, name } = moduleNamed('Five hundred signals');
   const { contents } = await site.callAs('mina', 'mod_lesson_download', { lessonid });
   const ids = contents[0].pages.map(({ id }) => id);

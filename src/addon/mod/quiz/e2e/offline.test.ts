@@ -39,7 +39,7 @@ test('a quiz is taken along, answered and handed in on the way, and arrives once
   await openAgain(app);
   await context.setOffline(false);
   const [attempt] = attemptsAt(site.world);
-  await expect.poll(() => attempt.timefinish, { timeout: 30000 }).toBeGreaterThan(0);
+  await expect.poll(() => attempt.timefinish).toBeGreaterThan(0);
   expect(attempt.questions.map(({ response }) => response['answer'])).toEqual(['1', undefined, undefined, '2']);
   expect(site.calls.filter((name) => name === 'mod_quiz_process_attempt')).toHaveLength(1);
 });

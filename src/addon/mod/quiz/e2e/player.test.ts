@@ -104,7 +104,7 @@ test('a site that takes long to check an answer costs neither the result nor wha
   await question(app, 2).getByLabel('Answer').fill('Osmosis');
   const release = site.hold('mod_quiz_process_attempt');
   await question(app, 2).getByRole('button', { name: 'Check' }).click();
-  await expect(question(app, 2)).toContainText('The site is still looking at your answer.', { timeout: 8000 });
+  await expect(question(app, 2)).toContainText('The site is still looking at your answer.');
   await expect(question(app, 2).locator('core-question')).toHaveAttribute('inert');
   await question(app, 1).getByRole('radio', { name: 'Oxygen' }).check();
   await expectStored(app, ':1_answer\\":\\"1');
@@ -126,11 +126,11 @@ test("the site's clock rules, and what it grants counts", async ({ app, site, op
   await next(app);
   await expect(player(app).getByRole('timer')).toContainText(/0:00:\d\d/);
   attemptsAt(site.world)[0].extra = 600;
-  await expect(player(app).getByRole('timer')).toContainText(/0:(10|09):\d\d/, { timeout: 15000 });
+  await expect(player(app).getByRole('timer')).toContainText(/0:(10|09):\d\d/);
   await question(app, 3).getByLabel('Answer').fill('2');
   site.world.pass(595);
   await next(app);
-  await expect(app.getByText('Your grade: 6.67 out of 10')).toBeVisible({ timeout: 15000 });
+  await expect(app.getByText('Your grade: 6.67 out of 10')).toBeVisible();
 });
 
 test('without a connection an attempt ends in time, after a restart too, and counts however late it arrives', async ({
@@ -152,7 +152,7 @@ test('without a connection an attempt ends in time, after a restart too, and cou
   await begin(app, 'Five minutes');
   await expect(player(app).getByRole('timer')).toContainText(/0:00:\d\d/);
   await expect(question(app, 3).getByLabel('Answer')).toHaveValue('2');
-  await expect(player(app).getByText('The time is up.')).toBeVisible({ timeout: 30000 });
+  await expect(player(app).getByText('The time is up.')).toBeVisible();
 
   // The site doesn't wait for ever, and closes the attempt by itself.
   site.world.pass(7200);
@@ -160,7 +160,7 @@ test('without a connection an attempt ends in time, after a restart too, and cou
   await expect(app.getByRole('article').first()).toBeVisible();
   await context.setOffline(false);
   const [{ questions }] = attemptsAt(site.world);
-  await expect.poll(() => questions[2].response['answer'], { timeout: 30000 }).toBe('2');
+  await expect.poll(() => questions[2].response['answer']).toBe('2');
   expect(attemptsAt(site.world)[0].timefinish).toBeGreaterThan(0);
 });
 
@@ -346,7 +346,7 @@ test('leaving without a connection asks, and the answers follow later', async ({
   await expect(app.getByText('Answers on this device, not sent yet')).toBeVisible();
   await context.setOffline(false);
   const response = () => attemptsAt(site.world)[1].questions[0].response['answer'];
-  await expect.poll(response, { timeout: 30000 }).toBe('1');
+  await expect.poll(response).toBe('1');
 });
 
 test('an expired session costs no answer', async ({ app, site, openCourse }) => {
@@ -359,5 +359,5 @@ test('an expired session costs no answer', async ({ app, site, openCourse }) => 
   await app.getByPlaceholder('Password').fill('practice');
   await app.getByRole('button', { name: 'Log in' }).click();
   const [attempt] = attemptsAt(site.world);
-  await expect.poll(() => attempt.questions[1].response['answer'], { timeout: 30000 }).toBe('Osmosis');
+  await expect.poll(() => attempt.questions[1].response['answer']).toBe('Osmosis');
 });

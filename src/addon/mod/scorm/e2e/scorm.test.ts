@@ -119,7 +119,7 @@ test('without a connection a new attempt is played to its end, and sent after a 
   expect(trackOf(site, name, 'A dyed slide', 'lesson_status')).toBeUndefined();
 
   await app.context().setOffline(false);
-  await expect.poll(() => trackOf(site, name, 'A dyed slide', 'lesson_status'), { timeout: 30000 }).toBe('completed');
+  await expect.poll(() => trackOf(site, name, 'A dyed slide', 'lesson_status')).toBe('completed');
   expect(trackOf(site, name, 'A sheet to print', 'lesson_status')).toBe('completed');
 });
 

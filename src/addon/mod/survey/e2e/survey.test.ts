@@ -30,7 +30,7 @@ test('a half-filled survey survives a reload, and is sent once with every answer
   site.faults.set('mod_survey_submit_answers', { kind: 'lost' });
   await submit.click();
   await app.getByRole('alertdialog').getByRole('button', { name: 'OK' }).click();
-  await expect(app.getByText('You have answered this survey.')).toBeVisible({ timeout: 30000 });
+  await expect(app.getByText('You have answered this survey.')).toBeVisible();
   expect([...site.world.getModules('survey')[0].data.answers.values()]).toEqual([
     { q11: 4, q12: 2, q13: 3, q21: 4, q22: 4, q30: 0, q50: 'More time, please.' },
   ]);

@@ -55,7 +55,7 @@ test('a first page is written without a connection, and one whose name is taken 
   const { instance: wikiid, data } = site.world.getModules('wiki').find(({ name }) => name === 'Nothing yet')!;
   await site.callAs('omar', 'mod_wiki_new_page', { wikiid, groupid: 0, userid: 0, title: 'Start', content: 'Mine.' });
   await app.context().setOffline(false);
-  await expect(app.getByText(/already/).first()).toBeVisible({ timeout: 30000 });
+  await expect(app.getByText(/already/).first()).toBeVisible();
   await app.getByRole('button', { name: 'Close' }).last().click();
   await app.getByRole('button', { name: 'Edit' }).click();
   await app.getByRole('textbox', { name: 'Name' }).fill('A new start');
@@ -92,7 +92,7 @@ test('the first pages of two groups, written without a connection, stay apart', 
   }
   await app.context().setOffline(false);
   await expect
-    .poll(() => data.subwikis.map(({ pages }: any) => pages[0].source.replace(/<.*?>/g, '')).sort(), { timeout: 30000 })
+    .poll(() => data.subwikis.map(({ pages }: any) => pages[0].source.replace(/<.*?>/g, '')).sort())
     .toEqual(['Of Layout.', 'Of Photos.']);
 });
 

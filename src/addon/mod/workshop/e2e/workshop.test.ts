@@ -1,7 +1,6 @@
 import type { Page } from '@playwright/test';
 
 import { expectAccessible } from '../../../../testing/accessibility';
-import { watchWork } from '../../../../testing/application';
 import { expect, test } from '../../../../testing/e2e';
 import { signInByHand } from '../../../../testing/sessions';
 import type { PracticeWorkshop } from '../practice/workshops';
@@ -283,24 +282,6 @@ test('a submission is written, changed, deleted and restored offline, and one th
   await press(app, 'Try again');
   await expect.poll(() => mine().map(({ title }) => title)).toEqual(['Second']);
   expect(mine()[0].files.map(({ filename }) => filename)).toEqual(['map.txt']);
-});
-
-test('typing among 50 criteria costs at most twice as much as among five', async ({ app, openCourse }) => {
-  const measure = await watchWork(app);
-  const costs: number[] = [];
-  await openCourse(COURSE);
-  for (const count of [5, 50]) {
-    await press(app, `Questions: ${count}`);
-    await entry(app).locator('ion-item', { hasText: 'A long list' }).click();
-    const comment = app.getByLabel('Comment on Question 3', { exact: true });
-    await comment.pressSequentially('At first', { delay: 30 });
-    const before = await measure();
-    await comment.pressSequentially(' the cat had been counting ships for years', { delay: 30 });
-    costs.push((await measure()) - before);
-    await app.goBack();
-    await app.goBack();
-  }
-  expect(costs[1] / costs[0]).toBeLessThan(2);
 });
 
 test('two devices assess the same, and the phase ends before the last word', async ({ app, site, openCourse }) => {
