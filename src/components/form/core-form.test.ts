@@ -231,6 +231,10 @@ test('a form that stays open says what became of what it saved, and tries again 
   await form.begin({ value: { id: 3, ...world.plan }, isOnSite: true });
   const app = services.get(CoreAppProvider);
   const sendAll = () => services.get(CoreOfflineQueue).sendAll(form.siteId);
+  form.value.title = 'At home';
+  void form.save();
+  await form.whenSaved();
+  expect(form.isWaiting, 'not for a moment once the site has it').toBe(false);
 
   for (const [title, refusal] of [
     ['On a train', undefined],

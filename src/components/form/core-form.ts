@@ -367,6 +367,10 @@ export class CoreForm<Work extends object, Answer = any> {
       }
       this.holdItem();
       const answer = await this.send(item);
+      if (answer !== undefined) {
+        // Neither the form nor the screen behind it, which is reading it again too, may still call the work unsent.
+        await record.refresh().catch(() => undefined);
+      }
       await this.goOnAfterSaving(record, answer);
 
       return true;

@@ -292,8 +292,8 @@ describe('own work among what the site has said', () => {
   let answers: ((value: string) => void)[];
   let loader: CoreLoader<string, unknown, string>;
   const settle = () => new Promise((resolve) => setTimeout(resolve, 5));
-  const tell = async (event: typeof CoreOfflineTaken.CHANGED) => {
-    services.get(CoreEventsProvider).trigger(event, change, loader.siteId);
+  const tell = async (event: typeof CoreOfflineTaken.CHANGED, more = {}) => {
+    services.get(CoreEventsProvider).trigger(event, { ...change, ...more }, loader.siteId);
     await settle();
   };
   const note = (text: string, more: Partial<CoreOfflineItem> = {}) =>
@@ -347,6 +347,16 @@ describe('own work among what the site has said', () => {
     await settle();
     expect(loader.value).toBe('with mine');
     expect(answers.length).toBeLessThan(5);
+  });
+
+  it('counts as taken at once, and the site is only asked when the rest was sent too', async () => {
+    items = [note('mine', { isTaken: true, takenAt: performance.now() })];
+    await tell(CoreOfflineTaken.CHANGED, { isUnderWay: true });
+    expect(loader.value).toBe('site,mine');
+    expect(answers).toHaveLength(1);
+
+    await tell(CoreOfflineTaken.SETTLED);
+    expect(answers).toHaveLength(2);
   });
 
   it('is seen while its page is behind another one', async () => {

@@ -213,7 +213,7 @@ export class CoreLoader<T, Choices = unknown, Answer = T, Load extends CoreLoad<
       events.on(CoreEventsProvider.SITE_ANSWERS_AGAIN, () => this.reloadAfterSilence(), this.siteId),
       events.on(
         CoreOfflineTaken.CHANGED,
-        (change) => this.isFollowed(change) && void this.addOwnWorkAgain(),
+        (change) => this.isFollowed(change) && void this.addOwnWorkAgain(false, !change.isUnderWay),
         this.siteId,
       ),
       events.on(CoreOfflineTaken.SETTLED, (change) => this.isFollowed(change) && void this.reload(true), this.siteId),
@@ -418,7 +418,7 @@ export class CoreLoader<T, Choices = unknown, Answer = T, Load extends CoreLoad<
       return this.showAsLoaded(answer.value as unknown as T);
     }
 
-    return (this.addingOwnWork = this.putInOwnWork(isUserWaiting));
+    return (this.addingOwnWork = this.putInOwnWork(isUserWaiting, true));
   }
 
   private showAsLoaded(value: T): void {
@@ -429,7 +429,8 @@ export class CoreLoader<T, Choices = unknown, Answer = T, Load extends CoreLoad<
     this.loaded = true;
   }
 
-  private async putInOwnWork(isUserWaiting: boolean): Promise<void> {
+  /** @param mayAskSite Whether to ask the site again for what it has taken. */
+  private async putInOwnWork(isUserWaiting: boolean, mayAskSite: boolean): Promise<void> {
     const { choices, siteId } = this;
     const { value: answer, askedAt } = this.lastAnswer!;
     const addition = ++this.lastAddition;
@@ -454,7 +455,7 @@ export class CoreLoader<T, Choices = unknown, Answer = T, Load extends CoreLoad<
     }
     this.showAsLoaded(value);
     this.hasTakenWork = newest > 0;
-    if (newest > this.lastAsked) {
+    if (mayAskSite && newest > this.lastAsked) {
       void this.reload();
     }
   }
@@ -464,9 +465,9 @@ export class CoreLoader<T, Choices = unknown, Answer = T, Load extends CoreLoad<
     return this.addOwnWorkAgain(true);
   }
 
-  private async addOwnWorkAgain(isUserWaiting = false): Promise<void> {
+  private async addOwnWorkAgain(isUserWaiting = false, mayAskSite = true): Promise<void> {
     if (this.lastAnswer && this.options.addOwnWork && (isUserWaiting || !this.isEdited)) {
-      await (this.addingOwnWork = this.putInOwnWork(isUserWaiting).catch((error) =>
+      await (this.addingOwnWork = this.putInOwnWork(isUserWaiting, mayAskSite).catch((error) =>
         this.logger.warn('Own work could not be read', error),
       ));
     }

@@ -83,6 +83,8 @@ export interface CoreOfflineProblem {
 export interface CoreOfflineChange {
   component: string;
   syncId: number | string;
+  /** The site has taken something, and `SETTLED` follows once the rest was sent. Screens ask the site only then. */
+  isUnderWay?: boolean;
 }
 
 /** What a feature can use while it sends a piece of work. */

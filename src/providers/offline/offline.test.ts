@@ -738,6 +738,26 @@ describe('offline work', () => {
     expect(await offline.getItems(1)).toMatchObject([{ isRefused: true }]);
   });
 
+  test('counts as sent for screens once the site has it, whatever has to be sent after it', async () => {
+    let release = site.hold('test_add_post');
+    const saving = offline.save({ board: 1, text: 'Mine' });
+    await vi.waitFor(() => expect(site.calls.at(-1)).toBe('test_add_post'));
+    await offline.keep({ board: 1, text: 'Next' });
+    let shown: string[] = [];
+    services.get(CoreEventsProvider).on(CoreOfflineQueue.CHANGED, async () => (shown = await waiting()));
+    const asksAgain = vi.fn();
+    services.get(CoreEventsProvider).on(CoreOfflineQueue.SETTLED, asksAgain);
+    release();
+    release = site.hold('test_add_post');
+    expect(await saving).toMatchObject({ id: 1 });
+    await vi.waitFor(() => expect(shown).toEqual(['Next']));
+    expect(asksAgain).not.toHaveBeenCalled();
+
+    release();
+    await vi.waitFor(() => expect(asksAgain).toHaveBeenCalledOnce());
+    expect(onSite()).toEqual(['Mine', 'Next']);
+  });
+
   test('keeps no form open for a site that is known to be silent', async () => {
     vi.spyOn(services.get(CoreSitesProvider).getCurrentSite()!, 'isSilent', 'get').mockReturnValue(true);
     const release = site.hold('test_add_post');

@@ -179,6 +179,10 @@ export class CoreOfflineSender {
     // This comes before the item leaves the queue, so that a screen never misses it in between.
     this.taken.add(item, row.key, text, base);
     await rows.markAsTaken(row, text, base);
+    if (this.awaited.has(row.callid)) {
+      // Its form closes now. The screen behind that must not call it unsent until all other work was sent, too.
+      this.store.tellChange(row, siteId, true);
+    }
     const isLatest = !(await rows.get({ id: row.id, saved: 1 })).length;
     this.tellOutcome(row, isLatest ? { answer } : {});
   }

@@ -331,8 +331,12 @@ export class CoreOfflineStore {
   }
 
   /** Tells screens that something was stored, sent, refused or removed. */
-  tellChange({ component, syncid }: Pick<OfflineRow, 'component' | 'syncid'>, siteId: string): void {
-    this.events.trigger(CoreOfflineTaken.CHANGED, { component, syncId: JSON.parse(syncid) }, siteId);
+  tellChange(
+    { component, syncid }: Pick<OfflineRow, 'component' | 'syncid'>,
+    siteId: string,
+    isUnderWay?: boolean,
+  ): void {
+    this.events.trigger(CoreOfflineTaken.CHANGED, { component, syncId: JSON.parse(syncid), isUnderWay }, siteId);
   }
 
   async tidyFiles(siteId: string): Promise<void> {

@@ -264,3 +264,50 @@ test('who was moved to another group writes there, and what is written stays in 
   await save(app);
   await expect.poll(() => data.entries.at(-1)).toMatchObject({ userid: id, groupid: evening.id });
 });
+
+test('fields that are added, changed and removed while somebody writes strand nobody, and take no text away', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  const { data } = site.world.getModules('data').find(({ name }) => name === 'Herbarium')!;
+  const add = (name: string): void => {
+    data.fields.push({ id: site.world.nextId(), name, type: 'text', required: true });
+    data.addtemplate += `<p>[[${name}]]</p>`;
+  };
+  const field = (name: string) => form(app).getByLabel(name, { exact: true });
+  await openCourse('Trees around us');
+  await app.getByText('Herbarium', { exact: true }).click();
+  await app.getByRole('button', { name: 'Add entry' }).click();
+  await field('Name').fill('Elm');
+  await field('Scientific name').fill('Ulmus minor');
+  await field('Height').fill('12');
+  add('Bark');
+  const [height] = data.fields.splice(4, 1, { ...data.fields[4], type: 'menu', options: 'Low\nHigh' });
+  data.fields.splice(1, 1);
+  await save(app);
+  await expect(field('Bark')).toHaveAccessibleDescription('"Bark" is needed.');
+  await expect(field('Name')).toHaveValue('Elm');
+  await expect(form(app).getByText('Ulmus minor')).toBeVisible();
+  await expectAccessible(app, 'a form whose fields have changed');
+
+  await field('Bark').fill('Rough');
+  await form(app).getByRole('button', { name: 'Height, 12' }).press('Enter');
+  await app.locator('ion-action-sheet').getByText('High').click();
+  await save(app);
+  await expect(form(app)).toHaveCount(0);
+  const { contents } = data.entries.at(-1);
+  const bark = data.fields.at(-1);
+  expect([contents[height.id].content, contents[bark.id].content]).toEqual(['High', 'Rough']);
+
+  // The same with what the site has already.
+  await card(app, 'Elm').getByRole('button', { name: 'Edit' }).click();
+  await field('Bark').fill('Smooth');
+  add('Smell');
+  await save(app);
+  await expect(field('Smell')).toHaveAccessibleDescription('"Smell" is needed.');
+  await field('Smell').fill('None');
+  await save(app);
+  await expect(form(app), 'nobody else has changed anything').toHaveCount(0);
+  expect(data.entries.at(-1).contents[bark.id].content).toBe('Smooth');
+});

@@ -48,7 +48,11 @@ export class AddonModDataFieldPluginComponent implements OnChanges, OnInit {
     }
   }
 
-  ngOnChanges({ value }: SimpleChanges): void {
+  ngOnChanges({ field, value }: SimpleChanges): void {
+    if (field && this.data) {
+      // It may offer other choices by now, or be of another kind.
+      void this.ngOnInit();
+    }
     if (value && this.data && (this.mode === 'show' || this.mode === 'list')) {
       this.data.value = this.value;
     }

@@ -15,6 +15,7 @@ import { type CoreGroupInfoRecord, CoreGroupsProvider } from '@providers/groups'
 import { CoreLoader } from '@providers/loader/loader';
 import { CoreNavParams } from '@providers/nav/page-view';
 
+import { AddonModDataComponentsModule } from '../../components/components.module';
 import { AddonModDataTemplateComponent } from '../../components/template/template';
 import type { AddonModDataFormRecord } from '../../fields/field-base';
 import { controlOf } from '../../fields/handlers';
@@ -22,7 +23,12 @@ import { AddonModDataProvider, NO_SEARCH } from '../../providers/data';
 import { AddonModDataFieldsDelegate } from '../../providers/fields-delegate';
 import { AddonModDataHelperProvider } from '../../providers/helper';
 import { AddonModDataOfflineProvider, type AddonModDataWork } from '../../providers/offline';
-import type { AddonModDataDatabaseRecord, AddonModDataEntryRecord, AddonModDataFieldRecord } from '../../server';
+import type {
+  AddonModDataContentRecord,
+  AddonModDataDatabaseRecord,
+  AddonModDataEntryRecord,
+  AddonModDataFieldRecord,
+} from '../../server';
 
 declare module '@classes/pages' {
   interface CorePageParams {
@@ -48,6 +54,7 @@ interface Content {
 @Component({
   selector: 'page-addon-mod-data-edit',
   imports: [
+    AddonModDataComponentsModule,
     AddonModDataTemplateComponent,
     CoreComponentsModule,
     CoreDirectivesModule,
@@ -79,10 +86,25 @@ export class AddonModDataEditPage {
       return this.delegate.getProblems(shown, values, (list) => this.editForm.filesOf(list));
     },
     describe: (path, theirs) => this.describe(path, theirs),
-    canStillSave: async ({ work: { databaseid, entryid, groupid }, siteId, preSets }) =>
-      entryid
-        ? (await this.databases.getEntry(entryid, 0, siteId, preSets)).entry.canmanageentry
-        : (await this.databases.getEntries(databaseid, groupid, NO_SEARCH, siteId, preSets)).access.canaddentry,
+    canStillSave: async ({ work: { databaseid, entryid, groupid }, siteId, preSets }) => {
+      const { module, courseId } = this.params;
+      const [data, fieldsArray, canSave] = await Promise.all([
+        this.databases.getDatabase(courseId, module.id, siteId, preSets),
+        this.databases.getFields(databaseid, siteId, preSets),
+        entryid
+          ? this.databases.getEntry(entryid, 0, siteId, preSets).then(({ entry }) => entry.canmanageentry)
+          : this.databases
+              .getEntries(databaseid, groupid, NO_SEARCH, siteId, preSets)
+              .then(({ access }) => access.canaddentry),
+      ]);
+      const { value } = this.content;
+      if (value && this.editForm.isOpen) {
+        // The site may have refused the entry for a field that was added while it was written.
+        await this.begin(Object.assign(value, { data, fieldsArray }), this.editForm.isLocked);
+      }
+
+      return canSave;
+    },
   });
 
   readonly content = new CoreLoader<Content>({
@@ -104,13 +126,18 @@ export class AddonModDataEditPage {
 
   /** What the fields of the template change. */
   protected readonly fields: AddonModDataFormRecord = formOf(this.editForm);
+  /** What was written in fields that were removed since, or are of another kind now. */
+  protected gone: { field: AddonModDataFieldRecord; content?: AddonModDataContentRecord }[] = [];
+  /** The fields that the form had so far. */
+  private known: AddonModDataFieldRecord[] = [];
 
   constructor() {
     void this.content.load();
   }
 
-  private async begin({ data, fieldsArray, groupInfo, entry }: Content): Promise<void> {
+  private async begin({ data, fieldsArray, groupInfo, entry }: Content, isLocked?: boolean): Promise<void> {
     const { entryId = 0, group = 0, localId = entryId < 0 ? entryId : undefined } = this.params;
+    this.followFields(fieldsArray);
     const files = this.delegate.getFileLists(fieldsArray);
     const filesOf = (list: string): CoreAttachment[] =>
       fieldsArray.flatMap((field) => (controlOf(field) === list ? (entry?.contents[field.id]?.files ?? []) : []));
@@ -128,11 +155,31 @@ export class AddonModDataEditPage {
       files: Object.fromEntries(files.map((list) => [list, filesOf(list)])),
       isOnSite: !!entry,
       localId,
+      isLocked,
     });
     if (!entry && !localId) {
       // The form may have opened with a stored answer, and the user may be in another group by now.
       const { value } = this.editForm;
       value.groupid = this.groups.validateGroupId(value.groupid, this.content.value!.groupInfo);
+    }
+  }
+
+  /** Keeps in view what was written in fields that the site doesn't have any more. */
+  private followFields(fields: AddonModDataFieldRecord[]): void {
+    const { editForm, known } = this;
+    const isGone = (field: AddonModDataFieldRecord): boolean =>
+      !fields.some(({ id, type }) => id === field.id && type === field.type);
+    const lost = known.filter(isGone);
+    this.known = fields;
+    const files = lost.map(controlOf).flatMap((field) => editForm.filesOf(field).map((file) => ({ ...file, field })));
+    const written = this.delegate.getContents(lost, editForm.value.values, files, 0);
+    this.gone = [...this.gone, ...lost.map((field) => ({ field, content: written[field.id] }))].filter(
+      ({ field, content }) => isGone(field) && !!(content?.content || content?.content1 || content?.files?.length),
+    );
+    // Another kind of field may take it over, in a form of its own.
+    const changed = fields.filter(({ id }) => lost.some((field) => field.id === id));
+    if (changed.length) {
+      Object.assign(editForm.value.values, this.delegate.getValues(changed, written));
     }
   }
 
