@@ -10,6 +10,8 @@ import {
   inject,
 } from '@angular/core';
 
+import { isTyping } from '@providers/utils/typing';
+
 import { UNDER_WAY } from './format-text/players';
 import { findScroller } from './scroller';
 
@@ -74,7 +76,7 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
   private playing: Row<T>[] = [];
   private first = 0;
   private count = 0;
-  /** The row that the user reads, with its place on the screen, or the end of the list after a jump there. */
+  /** The row that has the focus or is read, with its place on the screen, or the end of the list after a jump there. */
   private place?: Place<T> | 'end';
   /** How far the list was scrolled there. */
   private endTop = 0;
@@ -114,6 +116,7 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
   ngOnDestroy(): void {
     this.kept?.view.destroy();
     this.scroller?.removeEventListener('scroll', this.onScroll);
+    this.scroller?.removeEventListener('focusin', this.onScroll);
     this.resizes.disconnect();
     this.above.remove();
     this.below.remove();
@@ -164,6 +167,7 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
       // The place of what the user reads is kept here.
       scroller.style.overflowAnchor = 'none';
       scroller.addEventListener('scroll', this.onScroll, { passive: true });
+      scroller.addEventListener('focusin', this.onScroll);
       // A page that comes back, a turned device, rows that wrap in a narrower window.
       this.resizes.observe(scroller);
       const list = this.anchor.parentElement!;
@@ -226,11 +230,19 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
   }
 
   private findPlace(): Place<T> | undefined {
-    const { top } = this.scroller!.getBoundingClientRect();
-    const row = this.rows.find((candidate) => elementOf(candidate)!.getBoundingClientRect().bottom > top);
-
+    const { top, bottom } = this.scroller!.getBoundingClientRect();
+    const isBelowTop = (element: Element): boolean => element.getBoundingClientRect().bottom > top;
+    const focused = document.activeElement!;
+    // What somebody is writing in a row stays in sight, whatever is added between that and the first row.
+    const busy =
+      isBelowTop(focused) && focused.getBoundingClientRect().top < bottom
+        ? this.rows.find((candidate) => elementOf(candidate)!.contains(focused))
+        : undefined;
+    const row = busy ?? this.rows.find((candidate) => isBelowTop(elementOf(candidate)!));
     // At the start, what comes above the list is to be seen.
-    return row && (this.scroller!.scrollTop > 0 || this.coreVirtualForFromEnd) ? this.placeOf(row) : undefined;
+    const isKept = this.scroller!.scrollTop > 0 || this.coreVirtualForFromEnd || (busy && isTyping());
+
+    return row && isKept ? this.placeOf(row) : undefined;
   }
 
   private placeOf(row: Row<T>): Place<T> {
