@@ -99,6 +99,7 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
       if (this.place === 'end' || !this.count) {
         this.place = this.coreVirtualForFromEnd ? 'end' : undefined;
       }
+      this.leaveMovedRow();
       const wanted = Math.max(this.rows.length, Math.ceil((1.5 * innerHeight) / this.averageHeight()));
       const first = this.place === 'end' ? items.length : this.first + this.findShift(items);
       const from = Math.max(0, Math.min(first, items.length - wanted));
@@ -231,18 +232,35 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
 
   private findPlace(): Place<T> | undefined {
     const { top, bottom } = this.scroller!.getBoundingClientRect();
-    const isBelowTop = (element: Element): boolean => element.getBoundingClientRect().bottom > top;
-    const focused = document.activeElement!;
     // What somebody is writing in a row stays in sight, whatever is added between that and the first row.
-    const busy =
-      isBelowTop(focused) && focused.getBoundingClientRect().top < bottom
-        ? this.rows.find((candidate) => elementOf(candidate)!.contains(focused))
-        : undefined;
-    const row = busy ?? this.rows.find((candidate) => isBelowTop(elementOf(candidate)!));
+    const field = document.activeElement?.getBoundingClientRect();
+    const busy = field && field.bottom > top && field.top < bottom ? this.rows.find(hasFocus) : undefined;
+    const row = busy ?? this.rows.find((candidate) => elementOf(candidate)!.getBoundingClientRect().bottom > top);
     // At the start, what comes above the list is to be seen.
     const isKept = this.scroller!.scrollTop > 0 || this.coreVirtualForFromEnd || (busy && isTyping());
 
     return row && isKept ? this.placeOf(row) : undefined;
+  }
+
+  /**
+   * A conversation goes to the top of its list with each message. Whoever has it on the screen stays where they are, with
+   * the rows that came after it.
+   */
+  private leaveMovedRow(): void {
+    const { place, rows } = this;
+    const read = typeof place === 'object' ? rows.indexOf(place.row as Row<T>) : -1;
+    if (typeof place !== 'object' || read < 1 || (hasFocus(place.row) && isTyping())) {
+      return;
+    }
+    const before = this.indexOf(rows[read - 1].item);
+    const next = rows.findIndex(({ item }, index) => index >= read && this.indexOf(item) > before);
+    if (next > read) {
+      const average = this.averageHeight();
+      const passed = rows
+        .slice(read, next)
+        .reduce((sum, { item }) => sum + (this.heights.get(this.coreVirtualForBy(item)) ?? average), 0);
+      this.place = { ...place, row: rows[next], edge: place.edge + passed };
+    }
   }
 
   private placeOf(row: Row<T>): Place<T> {
@@ -400,6 +418,10 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
 
 function elementOf(row: Row<unknown> | undefined): HTMLElement | undefined {
   return row?.view.rootNodes.find((node) => node instanceof HTMLElement);
+}
+
+function hasFocus(row: Row<unknown>): boolean {
+  return !!elementOf(row)?.contains(document.activeElement);
 }
 
 /** Readers of the screen hear the place of a list's entry only, which may stand inside of the row. */
