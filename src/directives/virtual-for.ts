@@ -244,22 +244,25 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
 
   /**
    * A conversation goes to the top of its list with each message. Whoever has it on the screen stays where they are, with
-   * the rows that came after it.
+   * the row that came after it.
    */
   private leaveMovedRow(): void {
     const { place, rows } = this;
-    const read = typeof place === 'object' ? rows.indexOf(place.row as Row<T>) : -1;
-    if (typeof place !== 'object' || read < 1 || (hasFocus(place.row) && isTyping())) {
+    const read = typeof place === 'object' ? rows.indexOf(place.row) : -1;
+    if (typeof place !== 'object' || read < 1 || (isTyping() && hasFocus(place.row))) {
       return;
     }
+    const index = this.indexOf(place.row.item);
     const before = this.indexOf(rows[read - 1].item);
-    const next = rows.findIndex(({ item }, index) => index >= read && this.indexOf(item) > before);
-    if (next > read) {
-      const average = this.averageHeight();
-      const passed = rows
-        .slice(read, next)
-        .reduce((sum, { item }) => sum + (this.heights.get(this.coreVirtualForBy(item)) ?? average), 0);
-      this.place = { ...place, row: rows[next], edge: place.edge + passed };
+    if (index >= 0 && index < before) {
+      const next = rows.findIndex(({ item }, position) => position > read && this.indexOf(item) > before);
+      if (next >= 0) {
+        const average = this.averageHeight();
+        const passed = rows
+          .slice(read, next)
+          .reduce((sum, { item }) => sum + (this.heights.get(this.coreVirtualForBy(item)) ?? average), 0);
+        this.place = { ...place, row: rows[next], edge: place.edge + passed };
+      }
     }
   }
 

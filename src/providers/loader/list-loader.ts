@@ -14,7 +14,7 @@ export interface CoreListWindow {
 export interface CoreListPart<T> {
   /** All rows that the site has given, in its order. A screen that shows only some of them filters them later. */
   items: T[];
-  /** Whether the site has more rows after these. */
+  /** Whether the site has more rows after these, which may be fewer than were asked for. */
   canLoadMore: boolean;
   /** How many rows the site has, where it says so. */
   total?: number;
