@@ -10,6 +10,8 @@ import {
   inject,
 } from '@angular/core';
 
+import { isTyping } from '@providers/utils/typing';
+
 import { UNDER_WAY } from './format-text/players';
 import { findScroller } from './scroller';
 
@@ -74,7 +76,7 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
   private playing: Row<T>[] = [];
   private first = 0;
   private count = 0;
-  /** The row that the user reads, with its place on the screen, or the end of the list after a jump there. */
+  /** The row that has the focus or is read, with its place on the screen, or the end of the list after a jump there. */
   private place?: Place<T> | 'end';
   /** How far the list was scrolled there. */
   private endTop = 0;
@@ -97,6 +99,7 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
       if (this.place === 'end' || !this.count) {
         this.place = this.coreVirtualForFromEnd ? 'end' : undefined;
       }
+      this.leaveMovedRow();
       const wanted = Math.max(this.rows.length, Math.ceil((1.5 * innerHeight) / this.averageHeight()));
       const first = this.place === 'end' ? items.length : this.first + this.findShift(items);
       const from = Math.max(0, Math.min(first, items.length - wanted));
@@ -114,6 +117,7 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
   ngOnDestroy(): void {
     this.kept?.view.destroy();
     this.scroller?.removeEventListener('scroll', this.onScroll);
+    this.scroller?.removeEventListener('focusin', this.onScroll);
     this.resizes.disconnect();
     this.above.remove();
     this.below.remove();
@@ -164,6 +168,7 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
       // The place of what the user reads is kept here.
       scroller.style.overflowAnchor = 'none';
       scroller.addEventListener('scroll', this.onScroll, { passive: true });
+      scroller.addEventListener('focusin', this.onScroll);
       // A page that comes back, a turned device, rows that wrap in a narrower window.
       this.resizes.observe(scroller);
       const list = this.anchor.parentElement!;
@@ -226,11 +231,39 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
   }
 
   private findPlace(): Place<T> | undefined {
-    const { top } = this.scroller!.getBoundingClientRect();
-    const row = this.rows.find((candidate) => elementOf(candidate)!.getBoundingClientRect().bottom > top);
-
+    const { top, bottom } = this.scroller!.getBoundingClientRect();
+    // What somebody is writing in a row stays in sight, whatever is added between that and the first row.
+    const field = document.activeElement?.getBoundingClientRect();
+    const busy = field && field.bottom > top && field.top < bottom ? this.rows.find(hasFocus) : undefined;
+    const row = busy ?? this.rows.find((candidate) => elementOf(candidate)!.getBoundingClientRect().bottom > top);
     // At the start, what comes above the list is to be seen.
-    return row && (this.scroller!.scrollTop > 0 || this.coreVirtualForFromEnd) ? this.placeOf(row) : undefined;
+    const isKept = this.scroller!.scrollTop > 0 || this.coreVirtualForFromEnd || (busy && isTyping());
+
+    return row && isKept ? this.placeOf(row) : undefined;
+  }
+
+  /**
+   * A conversation goes to the top of its list with each message. Whoever has it on the screen stays where they are, with
+   * the row that came after it.
+   */
+  private leaveMovedRow(): void {
+    const { place, rows } = this;
+    const read = typeof place === 'object' ? rows.indexOf(place.row) : -1;
+    if (typeof place !== 'object' || read < 1 || (isTyping() && hasFocus(place.row))) {
+      return;
+    }
+    const index = this.indexOf(place.row.item);
+    const before = this.indexOf(rows[read - 1].item);
+    if (index >= 0 && index < before) {
+      const next = rows.findIndex(({ item }, position) => position > read && this.indexOf(item) > before);
+      if (next >= 0) {
+        const average = this.averageHeight();
+        const passed = rows
+          .slice(read, next)
+          .reduce((sum, { item }) => sum + (this.heights.get(this.coreVirtualForBy(item)) ?? average), 0);
+        this.place = { ...place, row: rows[next], edge: place.edge + passed };
+      }
+    }
   }
 
   private placeOf(row: Row<T>): Place<T> {
@@ -388,6 +421,10 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
 
 function elementOf(row: Row<unknown> | undefined): HTMLElement | undefined {
   return row?.view.rootNodes.find((node) => node instanceof HTMLElement);
+}
+
+function hasFocus(row: Row<unknown>): boolean {
+  return !!elementOf(row)?.contains(document.activeElement);
 }
 
 /** Readers of the screen hear the place of a list's entry only, which may stand inside of the row. */

@@ -14,7 +14,7 @@ export interface CoreListWindow {
 export interface CoreListPart<T> {
   /** All rows that the site has given, in its order. A screen that shows only some of them filters them later. */
   items: T[];
-  /** Whether the site has more rows after these. */
+  /** Whether the site has more rows after these, which may be fewer than were asked for. */
   canLoadMore: boolean;
   /** How many rows the site has, where it says so. */
   total?: number;
@@ -72,7 +72,7 @@ export class CoreListLoader<
   constructor(list: CoreListLoaderOptions<T, Part, Choices> & { addOwnWork?: undefined });
   constructor(list: CoreListLoaderOptions<T, Part, Choices, Answer>);
   constructor(private readonly list: CoreListLoaderOptions<T, Part, Choices, Answer>) {
-    super({ ...list, isEmpty: ({ items }) => !items.length });
+    super({ ...list, fetch: (load) => this.fetchRows(load), isEmpty: ({ items }) => !items.length });
   }
 
   get items(): T[] {
@@ -131,45 +131,77 @@ export class CoreListLoader<
 
   private async addPage(): Promise<void> {
     const { listNumber, lastAnswer, rows } = this;
-    const isWanted = (): boolean => !this.destroyed && listNumber === this.listNumber;
     this.loadMoreError = false;
 
     try {
       const part = await this.fetchNextPage();
-      if (isWanted() && lastAnswer === this.lastAnswer) {
+      if (this.isWanted(listNumber) && lastAnswer === this.lastAnswer) {
         // When a page brings no new rows, the list has ended, even if the site says otherwise.
         const value = { ...part, canLoadMore: part.canLoadMore && part.items.length > rows.length };
         await this.showAnswer({ value, askedAt: lastAnswer?.askedAt ?? 0 });
       }
     } catch (error) {
-      if (isWanted()) {
+      if (this.isWanted(listNumber)) {
         this.loadMoreError = true;
         this.showError(error);
       }
     } finally {
-      if (isWanted()) {
+      if (this.isWanted(listNumber)) {
         this.loadingMore = undefined;
       }
     }
   }
 
+  private isWanted(listNumber: number): boolean {
+    return !this.destroyed && listNumber === this.listNumber;
+  }
+
   /** Gives the list with one more page. */
-  private async fetchNextPage(): Promise<Answer> {
-    const { rows: items, list } = this;
-    const load = {
-      siteId: this.siteId,
-      choices: this.choices,
-      preSets: {},
-      unchosen: { since: this.seenSince },
-    };
-    const window = windowAt(Math.max(0, items.length - 1), list.pageSize);
+  private fetchNextPage(): Promise<Answer> {
+    const { siteId, choices, seenSince, rows } = this;
+    const load = { siteId, choices, preSets: {}, unchosen: { since: seenSince } };
+
+    return this.fetchFurther(rows, load, this.list.pageSize, rows.length + this.list.pageSize);
+  }
+
+  /** A site may give fewer rows at once than a long list has by now, so the others are asked for after them. */
+  private async fetchRows(load: CoreListLoad<Choices>, isRepeated = false): Promise<Answer> {
+    const { list, listNumber } = this;
+    const { count } = load;
+    let answer = await list.fetch(load);
+    const size = Math.max(list.pageSize, answer.items.length - 1);
+    while (count > list.pageSize && answer.items.length < count && answer.canLoadMore && this.isWanted(listNumber)) {
+      const longer = await this.fetchFurther(answer.items, load, size, count, isRepeated);
+      const { length } = longer.items;
+      const canLoadMore = length > count || (longer.canLoadMore && length > answer.items.length);
+      answer = { ...longer, items: longer.items.slice(0, count), canLoadMore };
+    }
+
+    return answer;
+  }
+
+  /**
+   * Gives the rows with those that follow them.
+   *
+   * @param count How many are read again when others have changed the list.
+   * @param isRepeated They are being read again already. A list that goes on changing isn't followed without end.
+   */
+  private async fetchFurther(
+    items: T[],
+    load: CoreLoad<Choices>,
+    size: number,
+    count: number,
+    isRepeated = false,
+  ): Promise<Answer> {
+    const { list } = this;
+    const window = windowAt(Math.max(0, items.length - 1), size);
     const next = await list.fetch({ ...load, ...window });
     const ids = next.items.map(list.id);
 
-    if (items.slice(window.from).some((item, index) => list.id(item) !== ids[index])) {
+    if (!isRepeated && items.slice(window.from).some((item, index) => list.id(item) !== ids[index])) {
       await this.invalidate();
-      const whole = await list
-        .fetch({ ...load, from: 0, page: 0, count: items.length + list.pageSize })
+      const preSets = { ...load.preSets, onNewer: undefined };
+      const whole = await this.fetchRows({ ...load, preSets, from: 0, page: 0, count }, true)
         // Without a connection the stored pages have to do, though they may be of different days.
         .catch(() => undefined);
       if (whole) {

@@ -444,6 +444,85 @@ describe('a list', () => {
     expect(list.items).toEqual(rows.slice(0, 20));
   });
 
+  describe('of a site that gives only so many rows at once', () => {
+    const MOST = 30;
+    const answerPart = async ({ from, count }: { from: number; count: number }): Promise<CoreListPart<number>> => {
+      const items = rows.slice(from, from + Math.min(count, MOST));
+
+      return { items, canLoadMore: from + items.length < rows.length };
+    };
+
+    beforeEach(async () => {
+      fetch.mockImplementation(answerPart);
+      for (let page = 0; page < 3; page++) {
+        await list.loadMore();
+      }
+      fetch.mockClear();
+    });
+
+    it('keeps its length when it is read again, and when others have added a row', async () => {
+      const { length } = list.items;
+      expect(length).toBeGreaterThan(2 * MOST);
+      await list.reload();
+      expect(list.items).toEqual(rows.slice(0, length));
+      expect(fetch).toHaveBeenCalledTimes(3);
+
+      rows.unshift(1000);
+      await list.loadMore();
+      expect(list.items.length).toBeGreaterThan(length);
+      await loadAll();
+      expect(list.items).toEqual(rows);
+    });
+
+    it.each<[string, () => void]>([
+      ['some have gone', () => rows.splice(3, 5)],
+      ['most have gone', () => rows.splice(20, 70)],
+      ['one was added', () => rows.unshift(1000)],
+      ['one has moved to the top', () => rows.unshift(...rows.splice(50, 1))],
+    ])('skips no row, and shows none twice, when %s between two parts', async (_, change) => {
+      const { length } = list.items;
+      fetch.mockImplementationOnce(async (load) => {
+        const part = await answerPart(load);
+        change();
+
+        return part;
+      });
+      await list.reload();
+
+      expect(list.items).toEqual(rows.slice(0, length));
+    });
+
+    it('is read to an end when it changes all the time, and when the site promises rows that it does not give', async () => {
+      const { length } = list.items;
+      let added = 1000;
+      fetch.mockImplementation((load) => {
+        rows.unshift(added++);
+
+        return answerPart(load);
+      });
+      await list.reload();
+      expect(new Set(list.items).size).toBe(length);
+
+      fetch.mockImplementation(async (load) => ({ items: rows.slice(0, MOST).slice(load.from), canLoadMore: true }));
+      await list.reload();
+      expect(list).toMatchObject({ items: rows.slice(0, MOST), canLoadMore: false });
+    });
+
+    it('stays as it is when the connection breaks on the way, and asks no further for what was left', async () => {
+      const { items } = list;
+      fetch.mockImplementationOnce(answerPart).mockRejectedValueOnce(new Error('No connection'));
+      await list.reload();
+      expect(list.items).toBe(items);
+
+      fetch.mockClear();
+      const reloaded = list.reload();
+      rows = [500, 501];
+      await Promise.all([reloaded, list.restart()]);
+      expect(list.items).toEqual([500, 501]);
+      expect(fetch).toHaveBeenCalledTimes(2);
+    });
+  });
+
   it('counts only the rows of the site when own ones stand among them', async () => {
     list = inServices(
       services,

@@ -3,6 +3,7 @@ import type { Page } from '@playwright/test';
 import { expectAccessible } from '../../../testing/accessibility';
 import { expect, test } from '../../../testing/e2e';
 import { signInByHand } from '../../../testing/sessions';
+import { addConversation, addMessage } from '../practice/conversations';
 
 const textsOn = (page: Page) =>
   page
@@ -168,6 +169,40 @@ test('in a long conversation neither older pages nor new messages move what the 
   expect(Math.abs((await oldest.boundingBox())!.y - y)).toBeLessThan(2);
   await scroller.evaluate((element: HTMLIonContentElement) => element.scrollToBottom());
   await expect(page.getByText('The end!', { exact: true })).toBeInViewport();
+});
+
+test('whoever writes in one of many conversations finds the list where it was, and only what is near is drawn', async ({
+  app,
+  signIn,
+  site,
+}) => {
+  const [mina, omar] = ['mina', 'omar'].map((name) => site.world.getUser(name)!.id);
+  for (let number = 1; number <= 130; number++) {
+    const group = addConversation(site.world, [mina, omar], { name: `Team ${number}` });
+    addMessage(site.world, group, omar, 'Hello', site.world.inDays(-100 - number));
+  }
+  await signIn();
+  await app.getByRole('tab', { name: 'Messages' }).click();
+  await app.getByRole('button', { name: /^Groups/ }).click();
+  const list = app.locator('page-addon-messages-group-conversations');
+  const row = (name: string) => list.locator('ion-item').filter({ has: app.getByText(name, { exact: true }) });
+  await expect(row('Team 1')).toBeVisible();
+  await expect(async () => {
+    await list.locator('ion-content').evaluate((content: HTMLIonContentElement) => content.scrollToBottom());
+    await expect(row('Team 130')).toBeInViewport({ timeout: 1000 });
+  }).toPass();
+
+  // The one at the upper edge of the screen.
+  await row('Team 115').evaluate((element) => element.scrollIntoView());
+  await row('Team 115').click();
+  await write(app, 'Still there?');
+  await expect(app.locator('page-addon-messages-discussion').getByText('Still there?')).toBeVisible();
+  await app.goBack();
+  await expect(row('Team 115')).not.toBeInViewport();
+  await expect(row('Team 116')).toBeInViewport();
+  expect(await list.locator('ion-item').count()).toBeLessThan(60);
+  await list.locator('ion-content').evaluate((content: HTMLIonContentElement) => content.scrollToTop());
+  await expect(row('Team 115')).toContainText('Still there?');
 });
 
 test('a request leads to a contact, who is found by name and by messages', async ({ app, signIn, site }) => {

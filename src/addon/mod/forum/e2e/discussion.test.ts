@@ -60,6 +60,32 @@ test('a half-written reply survives scrolling, another order, a refresh and a cr
   }
 });
 
+test.describe('on a wide screen', () => {
+  test.use({ viewport: { width: 1200, height: 800 } });
+
+  test('a half-written reply stays in sight while others answer earlier posts', async ({ app, site, openCourse }) => {
+    await openCourse(COURSE);
+    await open(app, 'Without end');
+    await open(app, 'Count the bubbles');
+    await answer(app, 'Bubble 3');
+    await editor(app).fill('I saw it');
+    const before = (await editor(app).boundingBox())!;
+
+    const { discussions } = site.world.getModules('forum').find(({ name }) => name === 'Without end')!.data;
+    const { posts } = discussions.find(({ posts: [first] }: any) => first.subject === 'Count the bubbles');
+    const text = { subject: 'Re', message: '<p>Me too</p>'.repeat(30), itemid: 0, isprivatereply: false };
+    await site.callAs('omar', 'mod_forum_add_post', { ...text, parent: posts[1].id });
+    await expect(async () => {
+      await app.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
+      await expect(post(app, 'Me too')).toHaveCount(1, { timeout: 500 });
+    }).toPass();
+    await expect(editor(app)).toBeFocused();
+    await expect.poll(async () => Math.abs((await editor(app).boundingBox())!.y - before.y)).toBeLessThan(5);
+    await app.keyboard.type(' too');
+    await expect(editor(app)).toHaveText('I saw it too');
+  });
+});
+
 test('a private reply stays private when it is kept, changed and sent later', async ({ app, site, openCourse }) => {
   await openCourse(COURSE, 'ada');
   await open(app, FORUM);

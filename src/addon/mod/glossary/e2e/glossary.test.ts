@@ -105,3 +105,32 @@ test('a downloaded entry that was never opened is rated and commented on without
     site.callAs('ada', 'core_comment_count_comments', { ...place, area: 'glossary_entry' }).then(({ total }) => total);
   await expect.poll(countComments).toBe(2);
 });
+
+test('whoever comes back to a long list finds it as long as it was, with what is new in it', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  await openCourse('Cells, word by word');
+  await app.getByText('Ten thousand words', { exact: true }).click();
+  const list = app.locator('addon-mod-glossary-index');
+  const word = (name: string) => list.getByText(name, { exact: true });
+  await expect(word('Word 1')).toBeVisible();
+  await expect(async () => {
+    await list
+      .locator('ion-content')
+      .first()
+      .evaluate((content: HTMLIonContentElement) => content.scrollToBottom());
+    await expect(word('Word 150')).toBeVisible({ timeout: 1000 });
+  }).toPass();
+  await word('Word 150').click();
+  await expect(app.locator('page-addon-mod-glossary-entry h1')).toHaveText('Word 150');
+
+  const { entries } = site.world.getModules('glossary').find(({ name }) => name === 'Ten thousand words')!.data;
+  entries[149].concept = 'Word 150 and a half';
+  await app.goBack();
+  await expect(async () => {
+    await app.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
+    await expect(word('Word 150 and a half')).toBeInViewport({ timeout: 500 });
+  }).toPass();
+});

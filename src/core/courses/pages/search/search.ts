@@ -43,7 +43,7 @@ export class CoreCoursesSearchPage {
     fetch: async ({ siteId, preSets, page, count, choices }) => {
       const { courses, total } = await this.coursesProvider.search(choices.text, page, siteId, preSets, count);
 
-      return { items: courses, total, canLoadMore: (page + 1) * count < total };
+      return { items: courses, total, canLoadMore: page * count + courses.length < total };
     },
     id: ({ id }) => id,
     pageSize: CoreCoursesProvider.SEARCH_PER_PAGE,
