@@ -2,7 +2,7 @@ import type { Locator, Page } from '@playwright/test';
 
 import type { PracticeAssignmentPlace } from '@addon/mod/assign/practice/assignments';
 import { addGrade, gradesAt } from '@addon/mod/assign/practice/grades';
-import { attemptsAt, findByName } from '@addon/mod/quiz/practice/quizzes';
+import { attemptsAt, findByName, finish } from '@addon/mod/quiz/practice/quizzes';
 import type { PracticeSite } from '@site/server';
 
 import { tapCourse } from '../../testing/application';
@@ -26,9 +26,9 @@ const SCREENS: Screen[] = [
   {
     name: 'the review of a quiz',
     open: async (app, site) => {
-      const quiz = findByName(site.world, 'For the train').module.instance;
-      const { attempt } = await site.callAs('mina', 'mod_quiz_start_attempt', { quizid: quiz });
-      await site.callAs('mina', 'mod_quiz_process_attempt', { attemptid: attempt.id, data: [], finishattempt: true });
+      const quizid = findByName(site.world, 'For the train').module.instance;
+      await site.callAs('mina', 'mod_quiz_start_attempt', { quizid, preflightdata: {} });
+      finish(attemptsAt(site.world)[0], site.world.time);
       await tapCourse(app, 'Exams without fear');
       await app.getByRole('button', { name: 'For the train', exact: true }).click();
       await app.locator('addon-mod-quiz-index ion-item').click();
