@@ -72,6 +72,14 @@ export function isSame(one: unknown, other: unknown): boolean {
   return one === other || JSON.stringify(one) === JSON.stringify(other);
 }
 
+/**
+ * Gives records of a newer answer, but those that are known already where nothing in them has changed. What a screen has
+ * drawn of them then stays, with the place of the reader, the focus and what plays in it.
+ */
+export function keepSame<T>(records: T[] | undefined, known: T[] = []): T[] | undefined {
+  return records?.map((record) => known.find((other) => isSame(record, other)) ?? record);
+}
+
 function isRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

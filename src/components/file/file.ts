@@ -98,6 +98,10 @@ export class CoreFileComponent implements OnChanges, OnDestroy, OnInit {
       this.fileIcon = this.mimetypeUtils.getIconForFile(this.fileName, this.file?.mimetype);
       this.fileSize = this.file?.filesize;
       this.timemodified = this.file?.timemodified && this.file.timemodified * 1000;
+      if (changes['file']?.previousValue?.fileurl !== this.file?.fileurl) {
+        // For a newer record of the same file the button stays, which may have the focus.
+        this.state = undefined;
+      }
       this.showState();
     }
   }
@@ -171,7 +175,6 @@ export class CoreFileComponent implements OnChanges, OnDestroy, OnInit {
     const generation = ++this.generation;
     this.observer?.off();
     this.observer = undefined;
-    this.state = undefined;
     const { file, site } = this;
 
     if (file?.name && file.fullPath) {

@@ -8,6 +8,7 @@ import { IonList } from '@ionic/angular/ion-list';
 import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
+import { keepSame } from '@classes/versions';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
@@ -69,7 +70,11 @@ export class CoreUserAboutPage implements OnInit {
   details: Fact[] = [];
 
   readonly profile = new CoreLoader<CoreUserRecord>({
-    fetch: ({ siteId, preSets }) => this.users.getProfile(this.userId, this.courseId, false, siteId, preSets),
+    fetch: async ({ siteId, preSets }) => {
+      const user = await this.users.getProfile(this.userId, this.courseId, false, siteId, preSets);
+
+      return { ...user, customfields: keepSame(user.customfields, this.user?.customfields) };
+    },
     invalidate: (siteId) => this.users.invalidateUserCache(this.userId, siteId),
     onShown: (user) => {
       this.contact = this.getContact(user);

@@ -5,7 +5,7 @@ import { IonItem } from '@ionic/angular/ion-item';
 import { IonLabel } from '@ionic/angular/ion-label';
 import { IonList } from '@ionic/angular/ion-list';
 
-import { isSame } from '@classes/versions';
+import { isSame, keepSame } from '@classes/versions';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreTabsComponent } from '@components/tabs/tabs';
 import { CoreUserComponentsModule } from '.@core/user/components/components.module';
@@ -140,7 +140,8 @@ export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
       ]);
     },
     onShown: (content) => {
-      const { assign, status, gradeItem } = content;
+      const { assign, feedback, gradeItem } = content;
+      const status = { ...content.status, feedback };
       this.describeDates(content);
       void this.grading.show(assign, this.submitId ?? this.site.getUserId(), status.user, status, gradeItem);
     },
@@ -330,9 +331,13 @@ export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
     }: AddonModAssignSubmissionStatusRecord,
     item?: CoreOfflineItem<AddonModAssignSubmissionWork>,
   ) {
-    const known = this.shown?.userSubmission;
+    const { shown } = this;
+    const known = shown?.userSubmission;
     // The same record isn't drawn anew while somebody reads it.
     const submission = isSame(newest, known) ? known : newest;
+    // Graders also see what they have written since, which the record of a plugin lacks.
+    const isWritten = !!grading?.cansave || !!shown?.status.grading?.cansave || !!shown?.gradeItem;
+    const read = submission === known && !isWritten ? shown?.feedback?.plugins : undefined;
     const waiting = item && !item.isRefused ? item.work : undefined;
     const isSubmitted = submission?.status === AddonModAssignProvider.SUBMISSION_STATUS_SUBMITTED;
     // Otherwise it can be handed in again, such as with a statement that wasn't asked for then.
@@ -355,7 +360,7 @@ export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
     return {
       userSubmission: submission,
       lastAttempt: lastattempt,
-      feedback,
+      feedback: feedback && { ...feedback, plugins: keepSame(feedback.plugins, read) },
       submissionPlugins: submission?.plugins ?? [],
       user: this.isOwn ? undefined : user,
       membersToSubmit: memberstosubmit,

@@ -4,6 +4,7 @@ import { IonHeader } from '@ionic/angular/ion-header';
 import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
+import { isSame } from '@classes/versions';
 import { CoreComponentsModule } from '.@components/components.module';
 import type { CoreQuestionRecord } from '@core/question/server';
 import { CoreDirectivesModule } from '.@directives/directives.module';
@@ -163,6 +164,11 @@ export class AddonModQuizReviewPage implements OnInit {
     ]);
 
     const attempt = this.describe(quiz, options, review);
+    const known = this.review.value;
+    const navigation = review.questions.map((question) => ({
+      ...question,
+      stateClass: question.state && `core-question-${question.state}`,
+    }));
 
     return {
       quiz,
@@ -171,11 +177,11 @@ export class AddonModQuizReviewPage implements OnInit {
         ...entry,
         content: this.domUtils.removeElementFromHtml(entry.content, '.helptooltip'),
       })),
-      all: review.questions,
-      navigation: review.questions.map((question) => ({
-        ...question,
-        stateClass: question.state && `core-question-${question.state}`,
-      })),
+      // The same question isn't drawn anew while somebody reads it. Drawing adds to its record, not to that entry.
+      all: review.questions.map((question, index) =>
+        isSame(navigation[index], known?.navigation[index]) ? known!.all[index] : question,
+      ),
+      navigation,
     };
   }
 
