@@ -67,6 +67,12 @@ export class CoreFormComponent implements CoreFormAround, DoCheck, OnInit {
       // The user has changed what was wrong.
       this.unmark(this.marks.filter(({ path }) => !fields?.[path]));
     }
+    // A template that was drawn anew has lost what stood at its fields.
+    const lost = this.marks.filter(({ text }) => !this.element.contains(text));
+    if (lost.length) {
+      this.unmark(lost);
+      this.unmarked.push(...lost.map(({ path, text }): [string, string] => [path, text.textContent]));
+    }
     if (this.unmarked.length) {
       this.unmarked = this.unmarked.filter((problem) => !this.mark(...problem));
     }
@@ -85,8 +91,8 @@ export class CoreFormComponent implements CoreFormAround, DoCheck, OnInit {
       problem.className = 'core-field-problem core-refused';
       problem.id = `core-field-${crypto.randomUUID()}`;
       problem.textContent = text;
-      // Inside the label it would become part of the field's name.
-      (field.closest('label') ?? field).after(problem);
+      // Inside the label it would become part of the field's name, and in a date field it would lie over the date.
+      (field.closest('label') ?? field.closest('core-date-field') ?? field).after(problem);
       const control = controlOf(field);
       // From the inside of an element nothing can refer to what stands around it.
       const isInside = control.getRootNode() !== field.getRootNode();
