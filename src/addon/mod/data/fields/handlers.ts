@@ -79,6 +79,10 @@ export const FIELD_HANDLERS: AddonModDataFieldHandler[] = [
     }),
   }),
   handler('date', () => import('./date').then((m) => m.AddonModDataFieldDateComponent), {
+    // What was written while the field was of another kind can't be shown as a day, and so not be taken out.
+    getValues: (field, entered) => ({
+      [controlOf(field)]: Number.isNaN(Number(entered?.content)) ? '' : entered!.content,
+    }),
     isEmpty: ({ content }) => !Number(content),
     getSearchData: (field, values) => {
       const uses = criterion(values, `${controlOf(field)}_z`);

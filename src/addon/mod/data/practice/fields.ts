@@ -63,7 +63,8 @@ export function checkValues(
     const name = `f_${field.id}`;
     const [first = name] = partsOf(field).filter(Boolean);
     const area = areas[name];
-    const drafts = area && site.drafts.list(user, area);
+    // Somebody may have chosen a file before the field has become one for texts.
+    const drafts = area && hasFile(field) && site.drafts.list(user, area);
     const isMissing = hasFile(field) ? !(drafts || known?.files || []).length : !content && !content1;
     const problem = problemWith(field, content, content1, known);
     if (isMissing && field.required) {
