@@ -287,6 +287,7 @@ test('fields that are added, changed and removed while somebody writes strand no
   data.fields.splice(1, 1);
   await save(app);
   await expect(field('Bark')).toHaveAccessibleDescription('"Bark" is needed.');
+  await expect(form(app).locator('.core-field-problem'), 'also at fields that were there before').toHaveCount(2);
   await expect(field('Name')).toHaveValue('Elm');
   await expect(form(app).getByText('Ulmus minor')).toBeVisible();
   await expectAccessible(app, 'a form whose fields have changed');
@@ -310,4 +311,35 @@ test('fields that are added, changed and removed while somebody writes strand no
   await save(app);
   await expect(form(app), 'nobody else has changed anything').toHaveCount(0);
   expect(data.entries.at(-1).contents[bark.id].content).toBe('Smooth');
+
+  // The form opens with the fields that were read before, and its user has written nothing in them.
+  data.fields.splice(data.fields.indexOf(bark), 1);
+  await app.waitForTimeout(3500);
+  await card(app, 'Elm').getByRole('button', { name: 'Edit' }).click();
+  await expect(form(app).getByText('[[Bark]]')).toBeVisible();
+  await expect(field('Smell')).toHaveValue('None');
+  await expect(form(app).getByText('changed or removed meanwhile')).toHaveCount(0);
+});
+
+test('who quarrels with others twice reads what they have written last', async ({ app, site, openCourse }) => {
+  const { data } = site.world.getModules('data').find(({ name }) => name === 'Herbarium')!;
+  const getContent = () => data.entries.at(-2).contents[data.fields[1].id];
+  await openCourse('Trees around us', 'ada');
+  await app.getByText('Herbarium', { exact: true }).click();
+  await card(app, 'English oak').first().getByRole('button', { name: 'Edit' }).click();
+  await form(app).getByLabel('Scientific name').fill('Quercus');
+  for (const theirs of ['Q. robur', 'Q. petraea']) {
+    getContent().content = theirs;
+    const count = site.calls.length;
+    await save(app);
+    // By then the form has taken over what it has read since.
+    await expect.poll(() => site.calls.slice(count)).toContain('mod_data_get_entry');
+    await expect(form(app).getByText('Somebody else has changed this')).toBeVisible();
+    await app.waitForTimeout(500);
+    await expect(form(app).locator('blockquote')).toContainText(theirs);
+    await form(app).getByRole('button', { name: 'Keep mine' }).click();
+  }
+  await save(app);
+  await expect(form(app)).toHaveCount(0);
+  expect(getContent().content).toBe('Quercus');
 });

@@ -6,6 +6,7 @@ import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
 import type { CoreAttachment } from '@classes/attachment';
+import { isSame } from '@classes/versions';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreForm } from '@components/form/core-form';
 import type { CoreCourseModuleRecord } from '@core/course/server';
@@ -14,6 +15,7 @@ import { CorePipesModule } from '.@pipes/pipes.module';
 import { type CoreGroupInfoRecord, CoreGroupsProvider } from '@providers/groups';
 import { CoreLoader } from '@providers/loader/loader';
 import { CoreNavParams } from '@providers/nav/page-view';
+import { untilKeysRest } from '@providers/utils/typing';
 
 import { AddonModDataComponentsModule } from '../../components/components.module';
 import { AddonModDataTemplateComponent } from '../../components/template/template';
@@ -88,22 +90,21 @@ export class AddonModDataEditPage {
     describe: (path, theirs) => this.describe(path, theirs),
     canStillSave: async ({ work: { databaseid, entryid, groupid }, siteId, preSets }) => {
       const { module, courseId } = this.params;
-      const [data, fieldsArray, canSave] = await Promise.all([
+      const [data, fieldsArray, known, list] = await Promise.all([
         this.databases.getDatabase(courseId, module.id, siteId, preSets),
         this.databases.getFields(databaseid, siteId, preSets),
-        entryid
-          ? this.databases.getEntry(entryid, 0, siteId, preSets).then(({ entry }) => entry.canmanageentry)
-          : this.databases
-              .getEntries(databaseid, groupid, NO_SEARCH, siteId, preSets)
-              .then(({ access }) => access.canaddentry),
+        entryid ? this.databases.getEntry(entryid, 0, siteId, preSets) : undefined,
+        entryid ? undefined : this.databases.getEntries(databaseid, groupid, NO_SEARCH, siteId, preSets),
       ]);
+      // Another field draws the form anew, which would take the rest of a word that is being typed.
+      await untilKeysRest();
       const { value } = this.content;
       if (value && this.editForm.isOpen) {
         // The site may have refused the entry for a field that was added while it was written.
-        await this.begin(Object.assign(value, { data, fieldsArray }), this.editForm.isLocked);
+        await this.begin(Object.assign(value, { data, fieldsArray, entry: known?.entry }), this.editForm.isLocked);
       }
 
-      return canSave;
+      return known ? known.entry.canmanageentry : list!.access.canaddentry;
     },
   });
 
@@ -128,8 +129,8 @@ export class AddonModDataEditPage {
   protected readonly fields: AddonModDataFormRecord = formOf(this.editForm);
   /** What was written in fields that were removed since, or are of another kind now. */
   protected gone: { field: AddonModDataFieldRecord; content?: AddonModDataContentRecord }[] = [];
-  /** The fields that the form had so far. */
-  private known: AddonModDataFieldRecord[] = [];
+  /** The fields that the form had so far, and what the site had in them. */
+  private known: Pick<Content, 'entry' | 'fieldsArray'> = { fieldsArray: [] };
 
   constructor() {
     void this.content.load();
@@ -137,7 +138,7 @@ export class AddonModDataEditPage {
 
   private async begin({ data, fieldsArray, groupInfo, entry }: Content, isLocked?: boolean): Promise<void> {
     const { entryId = 0, group = 0, localId = entryId < 0 ? entryId : undefined } = this.params;
-    this.followFields(fieldsArray);
+    this.followFields(fieldsArray, entry);
     const files = this.delegate.getFileLists(fieldsArray);
     const filesOf = (list: string): CoreAttachment[] =>
       fieldsArray.flatMap((field) => (controlOf(field) === list ? (entry?.contents[field.id]?.files ?? []) : []));
@@ -164,22 +165,28 @@ export class AddonModDataEditPage {
     }
   }
 
-  /** Keeps in view what was written in fields that the site doesn't have any more. */
-  private followFields(fields: AddonModDataFieldRecord[]): void {
-    const { editForm, known } = this;
+  /** Keeps in view what the user has written in fields that the site doesn't have any more. */
+  private followFields(fields: AddonModDataFieldRecord[], entry?: AddonModDataEntryRecord): void {
+    const { delegate, editForm, known } = this;
+    const { values } = editForm.value;
     const isGone = (field: AddonModDataFieldRecord): boolean =>
       !fields.some(({ id, type }) => id === field.id && type === field.type);
-    const lost = known.filter(isGone);
-    this.known = fields;
+    const lost = known.fieldsArray.filter(isGone);
+    this.known = { fieldsArray: fields, entry };
     const files = lost.map(controlOf).flatMap((field) => editForm.filesOf(field).map((file) => ({ ...file, field })));
-    const written = this.delegate.getContents(lost, editForm.value.values, files, 0);
-    this.gone = [...this.gone, ...lost.map((field) => ({ field, content: written[field.id] }))].filter(
+    const isOwn = (field: AddonModDataFieldRecord): boolean =>
+      files.some((file) => file.name && file.field === controlOf(field)) ||
+      Object.entries(delegate.getValues([field], known.entry?.contents)).some(
+        ([control, before]) => !isSame(values[control], before),
+      );
+    const written = delegate.getContents(lost, values, files, 0);
+    this.gone = [...this.gone, ...lost.filter(isOwn).map((field) => ({ field, content: written[field.id] }))].filter(
       ({ field, content }) => isGone(field) && !!(content?.content || content?.content1 || content?.files?.length),
     );
     // Another kind of field may take it over, in a form of its own.
     const changed = fields.filter(({ id }) => lost.some((field) => field.id === id));
     if (changed.length) {
-      Object.assign(editForm.value.values, this.delegate.getValues(changed, written));
+      Object.assign(values, delegate.getValues(changed, written));
     }
   }
 
