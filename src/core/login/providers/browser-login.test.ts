@@ -90,15 +90,10 @@ describe('a login in a browser', () => {
   });
 
   it('opens its address in the end, though the device has not stored it', async () => {
-    vi.spyOn(services.get(CoreConfigProvider), 'setSecret').mockReturnValue(new Promise(() => undefined));
+    const store = vi.spyOn(services.get(CoreConfigProvider), 'setSecret').mockReturnValue(new Promise(() => undefined));
     vi.useFakeTimers({ toFake: ['setTimeout'] });
-    let isOpen = false;
     const prepared = services.get(CoreLoginLaunchProvider).prepare(site.url, 'app');
-    void prepared.finally(() => (isOpen = true));
-    while (!isOpen) {
-      await new Promise((resolve) => setImmediate(resolve));
-      vi.advanceTimersByTime(1000);
-    }
+    await vi.waitFor(() => expect(store).toHaveBeenCalled()).finally(() => vi.advanceTimersByTime(60000));
     vi.useRealTimers();
 
     expect(await prepared).toContain(site.url);
