@@ -3,6 +3,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 
 import { CoreCanceledError, isSilentError } from '@classes/errors';
 import { CoreAppProvider } from '@providers/app';
+import { CoreConfigProvider } from '@providers/config';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
@@ -86,6 +87,16 @@ describe('a login in a browser', () => {
     expect(await db.getRecords('core_config', { name: 'login_launches' })).toHaveLength(1);
     expect(address).toContain(passport);
     expect(address + JSON.stringify(await db.getAllRecords('core_config'))).not.toContain(proof);
+  });
+
+  it('opens its address in the end, though the device has not stored it', async () => {
+    const store = vi.spyOn(services.get(CoreConfigProvider), 'setSecret').mockReturnValue(new Promise(() => undefined));
+    vi.useFakeTimers({ toFake: ['setTimeout'] });
+    const prepared = services.get(CoreLoginLaunchProvider).prepare(site.url, 'app');
+    await vi.waitFor(() => expect(store).toHaveBeenCalled()).finally(() => vi.advanceTimersByTime(60000));
+    vi.useRealTimers();
+
+    expect(await prepared).toContain(site.url);
   });
 
   it('changes the account only when the user wants it and no open page holds work', async () => {

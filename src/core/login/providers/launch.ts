@@ -40,6 +40,8 @@ const LIFETIME_MS = 86400000;
 const MOST_LAUNCHES = 10;
 /** After a return to the application without a login, the user has given it up. */
 const RETURN_PATIENCE_MS = 2000;
+/** Where the device takes longer to store a login, the user needn't look at an empty window any more. */
+const STORE_PATIENCE_MS = 10000;
 
 /** Starts logins that happen on a page of the site. */
 @Injectable({ providedIn: 'root' })
@@ -83,7 +85,7 @@ export class CoreLoginLaunchProvider {
 
     this.launches = [...this.launches, launch].slice(-MOST_LAUNCHES);
     // The application may end as soon as the address is open.
-    await this.store();
+    await Promise.race([this.store(), new Promise((resolve) => setTimeout(resolve, STORE_PATIENCE_MS))]);
 
     return address.href;
   }

@@ -1,5 +1,5 @@
 import { expect, test } from '../../../../testing/e2e';
-import { attemptsAt } from '../practice/quizzes';
+import { attemptsAt, findByName } from '../practice/quizzes';
 import { begin, handIn, next, openAgain, player, question } from './steps';
 
 test('a quiz is taken along, answered and handed in on the way, and arrives once', async ({
@@ -68,7 +68,12 @@ test('an attempt that has begun with a connection goes on without one, to its la
   ]);
 });
 
-test('a quiz that was only downloaded says before the way what it needs', async ({ app, context, openCourse }) => {
+test('a quiz that was only downloaded says before the way what it needs', async ({
+  app,
+  context,
+  site,
+  openCourse,
+}) => {
   await openCourse('Exams without fear');
   const screen = app.locator('page-core-course-activity');
   const download = async (name: string): Promise<void> => {
@@ -89,9 +94,15 @@ test('a quiz that was only downloaded says before the way what it needs', async 
   await context.setOffline(false);
   await expect(hint).toBeVisible();
 
-  await screen.getByRole('button', { name: 'Start the quiz' }).click();
+  // In a browser.
+  const quizid = findByName(site.world, 'For the train').module.instance;
+  await site.callAs('mina', 'mod_quiz_start_attempt', { quizid, preflightdata: {} });
+  await screen.getByRole('button', { name: 'Refresh' }).click();
+  const other = screen.getByText('To take this quiz offline, continue it here before you leave.');
+  await expect(other).toBeVisible();
+  await screen.getByRole('button', { name: 'Continue your attempt' }).click();
   await expect(question(app, 1)).toBeVisible();
   await app.goBack();
   await expect(screen.getByRole('button', { name: 'Continue your attempt' })).toBeVisible();
-  await expect(hint).toBeHidden();
+  await expect(other).toBeHidden();
 });

@@ -213,6 +213,13 @@ export class AddonModQuizProvider {
     return texts;
   }
 
+  /** Whether the device has the page that an attempt is on. The others are stored together with it. */
+  async hasPageOf({ id, currentpage }: AddonModQuizAttemptRecord, siteId: string): Promise<boolean> {
+    const site = await this.site(siteId);
+
+    return !!(await site.getStoredAnswer('mod_quiz_get_attempt_data', { attemptid: id, page: currentpage }));
+  }
+
   async getAttemptSummary(attemptid: number, siteId?: string): Promise<AddonModQuizAttemptSummaryRecord> {
     const site = await this.site(siteId);
 

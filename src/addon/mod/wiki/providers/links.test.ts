@@ -90,10 +90,13 @@ test('no editor opens for a page that somebody has just written, or that the sit
   site.faults.clear();
   vi.mocked(showModalLoading).mockReturnValue({
     dismiss: vi.fn(),
+    isAbandoned: true,
     throwIfAbandoned: () => {
       throw new CoreCanceledError();
     },
   });
   await follow(pages[0].id);
+  await follow(-1);
   expect(pushByName).not.toHaveBeenCalled();
+  expect(showErrorModalDefault).toHaveBeenCalledOnce();
 });

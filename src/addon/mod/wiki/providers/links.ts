@@ -35,7 +35,10 @@ export class AddonModWikiLinksProvider {
       loading.throwIfAbandoned();
       await action(siteId, navCtrl);
     } catch (error) {
-      this.domUtils.showErrorModalDefault(error, 'core.course.erroropenmodule', true);
+      // Whoever didn't wait is doing something else when a silent site is given up.
+      if (!loading.isAbandoned) {
+        this.domUtils.showErrorModalDefault(error, 'core.course.erroropenmodule', true);
+      }
     } finally {
       loading.dismiss();
       this.loading = this.loading === loading ? undefined : this.loading;

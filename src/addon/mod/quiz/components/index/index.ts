@@ -51,6 +51,7 @@ interface QuizContent {
   behaviourSupported?: boolean;
   /** Translation key of what the user can do next. */
   nextStep: string;
+  isTakenAlong: boolean;
 }
 
 interface QuizAnswer {
@@ -59,6 +60,8 @@ interface QuizAnswer {
   userAttempts: AddonModQuizAttemptRecord[];
   result: AddonModQuizResultRecord;
   options: AddonModQuizCombinedReviewOptionsRecord;
+  /** The device has the newest attempt, which may have begun in a browser. */
+  isTakenAlong: boolean;
 }
 
 const CONTINUE = 'addon.mod_quiz.continueattemptquiz';
@@ -147,7 +150,7 @@ export class AddonModQuizIndexComponent
    * download begins no attempt, and only one that has begun goes on without a connection, if its quiz allows that.
    */
   get offlineHint(): string {
-    const { quiz, nextStep } = this.content.value!;
+    const { quiz, nextStep, isTakenAlong } = this.content.value!;
     if (!this.isDownloaded || !this.isOnline || !this.buttonText) {
       return '';
     }
@@ -155,7 +158,11 @@ export class AddonModQuizIndexComponent
       return 'addon.mod_quiz.needsconnection';
     }
 
-    return nextStep === CONTINUE ? '' : 'addon.mod_quiz.startbeforeleaving';
+    if (nextStep !== CONTINUE) {
+      return 'addon.mod_quiz.startbeforeleaving';
+    }
+
+    return isTakenAlong ? '' : 'addon.mod_quiz.continuebeforeleaving';
   }
 
   override ngOnDestroy(): void {
@@ -210,11 +217,15 @@ export class AddonModQuizIndexComponent
       this.behaviours.handlersLoaded(),
     ]);
 
-    return { record, access, userAttempts, result, options };
+    // Only the newest can be open.
+    const newest = userAttempts.at(-1);
+    const isTakenAlong = !!newest && (await this.quizProvider.hasPageOf(newest, siteId));
+
+    return { record, access, userAttempts, result, options, isTakenAlong };
   }
 
   private async addOwnWork(
-    { record, access, userAttempts, result, options }: QuizAnswer,
+    { record, access, userAttempts, result, options, isTakenAlong }: QuizAnswer,
     { siteId, getItems }: CoreOwnWorkAccess,
   ): Promise<QuizContent> {
     const id = this.module.instance;
@@ -234,6 +245,7 @@ export class AddonModQuizIndexComponent
     return {
       quiz,
       attempts,
+      isTakenAlong,
       syncTime,
       accessRules: access.accessrules,
       unsupportedRules: await this.rules.getUnsupportedRules(access.activerulenames),
