@@ -114,3 +114,44 @@ for (const { name, open, change, shows } of SCREENS) {
     expect(await element.evaluate(({ isConnected }) => isConnected)).toBe(true);
   });
 }
+
+test('a picture and a recording that could not be loaded come with the connection, though the text stays', async ({
+  app,
+  site,
+  signIn,
+}) => {
+  const picture = '<svg xmlns="http://www.w3.org/2000/svg" width="30" height="12"><path d="M0 0h30v12z"/></svg>';
+  site.world.addFile('mod_assign/diary/drawn.svg', picture, 'image/svg+xml');
+  site.world.addFile('mod_assign/diary/said.wav', silence(), 'audio/wav');
+  const comment = `<img alt="As I drew it" src="${site.fileUrl('mod_assign/diary/drawn.svg')}">
+    <audio controls src="${site.fileUrl('mod_assign/diary/said.wav')}"></audio>`;
+  addGrade(site.world.getUser('mina')!.id, assignment(site, 'Reading diary'), site.world, { grade: 70, comment });
+  await signIn();
+  await tapCourse(app, 'Writing workshop');
+  await app.getByRole('button', { name: 'Reading diary', exact: true }).click();
+  const tab = app.getByRole('tab', { name: 'Grade', exact: true });
+  await expect(tab).toBeVisible();
+  await app.context().setOffline(true);
+  await tab.click();
+  const recording = app.locator('core-format-text audio');
+  await expect.poll(() => recording.evaluate((audio: HTMLAudioElement) => audio.error?.code)).toBeGreaterThan(0);
+
+  await app.context().setOffline(false);
+  await expect(app.getByAltText('As I drew it')).toHaveJSProperty('naturalWidth', 30);
+  await expect(recording).toHaveJSProperty('duration', 1);
+});
+
+/** A recording of one second. */
+function silence(): Buffer {
+  const rate = 8000;
+  const header = Buffer.from(`RIFF....WAVEfmt ${'.'.repeat(20)}data....`);
+  header.writeUInt32LE(36 + rate, 4);
+  header.writeUInt32LE(16, 16);
+  header.writeUInt32LE(0x10001, 20);
+  header.writeUInt32LE(rate, 24);
+  header.writeUInt32LE(rate, 28);
+  header.writeUInt32LE(0x80001, 32);
+  header.writeUInt32LE(rate, 40);
+
+  return Buffer.concat([header, Buffer.alloc(rate, 128)]);
+}

@@ -1,5 +1,6 @@
 import { Injectable, NgZone, inject } from '@angular/core';
 
+import { CoreAppProvider } from '@providers/app';
 import type { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
@@ -66,7 +67,11 @@ export class CoreTextElements {
   );
 
   constructor() {
-    inject(CoreEventsProvider).on(CoreEventsProvider.REFRESHED, () => this.renewPictures());
+    inject(CoreAppProvider).onlineChanges.subscribe((isOnline) => isOnline && loadMissing());
+    inject(CoreEventsProvider).on(CoreEventsProvider.REFRESHED, () => {
+      loadMissing();
+      this.renewPictures();
+    });
     this.pages.register({
       [TOOLTIP_PAGE]: () => import('@components/bs-tooltip/bs-tooltip').then((m) => m.CoreBSTooltipComponent),
     });
@@ -267,6 +272,20 @@ export class CoreTextElements {
       return site && !/^(data|blob):/i.test(address) ? new URL(address, `${site}/`).href : address;
     } catch {
       return '';
+    }
+  }
+}
+
+/** A text that is still the same isn't drawn again for what could not be loaded, such as without a connection. */
+function loadMissing(): void {
+  for (const image of document.querySelectorAll<HTMLImageElement>('core-format-text img[src]')) {
+    if (image.complete && !image.naturalWidth) {
+      image.setAttribute('src', image.src);
+    }
+  }
+  for (const media of document.querySelectorAll<HTMLMediaElement>('core-format-text :is(audio, video)')) {
+    if (media.networkState === media.NETWORK_NO_SOURCE) {
+      media.load();
     }
   }
 }

@@ -162,3 +162,15 @@ test('blocks and a profile field of the site are shown', async ({ app, site, sig
   await app.getByRole('button', { name: 'Details' }).click();
   await expect(app.getByText('House of Birch')).toBeVisible();
 });
+
+test('a profile that was opened before the site has told how follows it', async ({ app, site, signIn }) => {
+  site.world.getUser('mina')!.customprofilefields = [{ type: 'menu', name: 'profile_field_house', value: 'Birch' }];
+  const tellPlugins = site.hold('tool_mobile_get_plugins');
+  await signIn();
+  await app.getByRole('tab', { name: 'More', exact: true }).click();
+  await app.getByRole('heading', { name: 'Mina Sato' }).click();
+  await app.getByRole('button', { name: 'Details' }).click();
+  await expect(app.getByText('Birch', { exact: true })).toBeVisible();
+  tellPlugins();
+  await expect(app.getByText('House of Birch')).toBeVisible();
+});

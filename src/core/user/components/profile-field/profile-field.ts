@@ -1,8 +1,10 @@
-import { Component, Injector, Input, type OnInit, inject } from '@angular/core';
+import { Component, Injector, Input, type OnDestroy, type OnInit, inject } from '@angular/core';
 import type { FormGroup } from '@angular/forms';
 
 import { type Flag, flag } from '@classes/flag';
 import { CoreDynamicComponent } from '@components/dynamic-component/dynamic-component';
+import { CoreEventsProvider } from '@providers/events';
+import { CoreSitesProvider } from '@providers/sites';
 
 import { CoreUserProfileFieldDelegate, type CoreUserProfileFieldRecord } from '../../providers/profile-field-delegate';
 
@@ -12,7 +14,7 @@ import { CoreUserProfileFieldDelegate, type CoreUserProfileFieldRecord } from '.
   imports: [CoreDynamicComponent],
   template: '<core-dynamic-component [component]="component" [data]="data" />',
 })
-export class CoreUserProfileFieldComponent implements OnInit {
+export class CoreUserProfileFieldComponent implements OnDestroy, OnInit {
   @Input() field?: CoreUserProfileFieldRecord | null;
   @Input({ transform: flag }) edit: Flag = false;
   @Input({ transform: flag }) signup: Flag = false;
@@ -28,6 +30,12 @@ export class CoreUserProfileFieldComponent implements OnInit {
 
   private readonly delegate = inject(CoreUserProfileFieldDelegate);
   private readonly injector = inject(Injector);
+  /** The site may bring what shows the field after the record was drawn, which stays. */
+  private readonly pluginsObserver = inject(CoreEventsProvider).on(
+    CoreEventsProvider.SITE_PLUGINS_LOADED,
+    () => this.edit || void this.ngOnInit(),
+    inject(CoreSitesProvider).getCurrentSiteId(),
+  );
 
   async ngOnInit(): Promise<void> {
     const { field, edit, signup, form, registerAuth, contextLevel, contextInstanceId, courseId } = this;
@@ -35,5 +43,9 @@ export class CoreUserProfileFieldComponent implements OnInit {
       this.data = { field, edit, signup, form, registerAuth, contextLevel, contextInstanceId, courseId };
       this.component = await this.delegate.getComponent(this.injector, field);
     }
+  }
+
+  ngOnDestroy(): void {
+    this.pluginsObserver.off();
   }
 }

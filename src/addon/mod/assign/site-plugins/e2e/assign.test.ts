@@ -1,6 +1,6 @@
 import { expect, test } from '../../../../../testing/e2e';
-import { submissionsAt } from '../../practice/assignments';
-import { gradesAt } from '../../practice/grades';
+import { type PracticeAssignmentPlace, openSubmission, submissionsAt } from '../../practice/assignments';
+import { addGrade, gradesAt } from '../../practice/grades';
 
 test('what only the site knows is handed in from offline work', async ({ app, site, openCourse }) => {
   await openCourse('Pages on the web');
@@ -65,4 +65,27 @@ test('a teacher gives back what only the site knows', async ({ app, site, openCo
   await review.getByLabel('Grade out of 100').fill('80');
   await review.getByLabel('Grade out of 100').press('Enter');
   await expect.poll(() => gradesAt(site.world)[0]?.others).toEqual({ stars: '2' });
+});
+
+test('whoever is quicker than the site sees what only the site knows as soon as it has told how', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  const { world } = site;
+  const place = world.getModule(world.getModules('assign')[0].id) as PracticeAssignmentPlace;
+  const { id } = world.getUser('mina')!;
+  openSubmission(id, place, world, { status: 'submitted', others: { weblink: 'https://example.org/mina' } });
+  addGrade(id, place, world, { grade: 70, others: { stars: '2' } });
+  const tellPlugins = site.hold('tool_mobile_get_plugins');
+  await openCourse('Pages on the web');
+  await app.getByRole('button', { name: 'Your own page', exact: true }).click();
+  await expect(app.getByText("The app doesn't know this kind of submission yet")).toBeVisible();
+  await app.getByRole('tab', { name: 'Grade', exact: true }).click();
+  await expect(app.getByText("The app doesn't know this kind of feedback yet")).toBeVisible();
+
+  tellPlugins();
+  await expect(app.getByText('Stars: 2')).toBeVisible();
+  await app.getByRole('tab', { name: 'Submission', exact: true }).click();
+  await expect(app.getByRole('link', { name: 'https://example.org/mina' })).toBeVisible();
 });

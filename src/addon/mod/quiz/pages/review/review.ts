@@ -11,6 +11,7 @@ import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { type CoreLoad, CoreLoader } from '@providers/loader/loader';
 import { CoreNavParams } from '@providers/nav/page-view';
+import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
@@ -49,6 +50,8 @@ interface Review {
   additionalData: { title: string; content: string }[];
   all: CoreQuestionRecord[];
   navigation: AddonModQuizNavigationEntry[];
+  /** Drawn questions hold texts in it. */
+  language: string;
 }
 
 const ALL = -1;
@@ -90,6 +93,7 @@ export class AddonModQuizReviewPage implements OnInit {
   private readonly helper = inject(AddonModQuizHelperProvider);
   private readonly quizProvider = inject(AddonModQuizProvider);
   private readonly timeUtils = inject(CoreTimeUtilsProvider);
+  private readonly translate = inject(CoreTranslateProvider);
 
   readonly review = new CoreLoader<Review>({
     fetch: (load) => this.getReview(load),
@@ -164,7 +168,8 @@ export class AddonModQuizReviewPage implements OnInit {
     ]);
 
     const attempt = this.describe(quiz, options, review);
-    const known = this.review.value;
+    const { language } = this.translate;
+    const known = this.review.value?.language === language ? this.review.value : undefined;
     const navigation = review.questions.map((question) => ({
       ...question,
       stateClass: question.state && `core-question-${question.state}`,
@@ -182,6 +187,7 @@ export class AddonModQuizReviewPage implements OnInit {
         isSame(navigation[index], known?.navigation[index]) ? known!.all[index] : question,
       ),
       navigation,
+      language,
     };
   }
 
