@@ -197,6 +197,11 @@ export class CoreListLoader<
     const window = windowAt(Math.max(0, items.length - 1), size);
     const next = await list.fetch({ ...load, ...window });
     const ids = next.items.map(list.id);
+    const hasEnd = window.from + ids.length > items.length;
+    if (!hasEnd && next.canLoadMore && ids.length > 1 && ids.length < window.count) {
+      // The site gives fewer rows at once, none of them new. In smaller windows the new ones come sooner.
+      return this.fetchFurther(items, load, ids.length - 1, count, isRepeated);
+    }
 
     if (!isRepeated && items.slice(window.from).some((item, index) => list.id(item) !== ids[index])) {
       await this.invalidate();
