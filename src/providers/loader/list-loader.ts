@@ -226,6 +226,26 @@ export function addRows<T>(rows: T[], more: T[], id: (row: T) => unknown): T[] {
 }
 
 /**
+ * Reads a whole list for a download, of which a site may give only so many rows at once.
+ *
+ * @param read Gives the rows from a position on.
+ */
+export async function readAllRows<T>(
+  read: (from: number) => Promise<CoreListPart<T>>,
+  id: (row: T) => unknown,
+): Promise<T[]> {
+  let { items, canLoadMore } = await read(0);
+  while (canLoadMore) {
+    const part = await read(items.length);
+    const longer = addRows(items, part.items, id);
+    canLoadMore = part.canLoadMore && longer.length > items.length;
+    items = longer;
+  }
+
+  return items;
+}
+
+/**
  * Gives the window from a position on. Some functions of the site only know pages of a fixed size, so the size is
  * chosen such that a page begins at the position or shortly before.
  */
