@@ -209,7 +209,7 @@ test('whoever writes in one of many conversations finds the list where it was, a
   // Others write in it and in the one above it, and the last one has none below it.
   for (const [open, changed, stays] of [
     [120, [120, 119], 121],
-    [130, [130], 129],
+    [130, [130], 126],
   ] as const) {
     await expect(async () => {
       await list.locator('ion-content').evaluate((content: HTMLIonContentElement) => content.scrollToBottom());
