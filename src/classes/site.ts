@@ -267,12 +267,15 @@ export class CoreSite {
    * itself. That is shown first, and without a connection.
    *
    * @param find Looks for it among the stored answers.
+   * @param isFurther It is a further page of a list, and `find` knows the whole list. Pages that were seen on different
+   * days don't go on from one another, so without the site they are not used.
    */
   async readOrFind<N extends ServerFunctionName, Found = ServerAnswer<N>>(
     name: N,
     data: ServerParams<N>,
     preSets: CoreSiteWSPreSets,
     find: () => Promise<Found | undefined>,
+    isFurther = false,
   ): Promise<ServerAnswer<N> | Found> {
     const { onNewer, ...strict } = preSets;
     const takesOld = !!onNewer || !!preSets.lastKnown;
@@ -284,7 +287,8 @@ export class CoreSite {
 
       return old;
     };
-    const found = takesOld && !(await this.cache.get(name, data)) ? await findOld() : undefined;
+    const isAway = isFurther && (this.isSilent || !this.services.app.isOnline());
+    const found = isAway || (takesOld && !(await this.cache.get(name, data))) ? await findOld() : undefined;
     if (found) {
       if (onNewer) {
         void this.readByName(name, data, strict).then(onNewer, (error) => isRefusal(error) && onNewer());

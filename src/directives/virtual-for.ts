@@ -244,25 +244,30 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
 
   /**
    * A conversation goes to the top of its list with each message. Whoever has it on the screen stays where they are, with
-   * the row that came after it.
+   * the next row that has stayed in its place, or the one before.
    */
   private leaveMovedRow(): void {
     const { place, rows } = this;
     const read = typeof place === 'object' ? rows.indexOf(place.row) : -1;
-    if (typeof place !== 'object' || read < 1 || (isTyping() && hasFocus(place.row))) {
+    if (typeof place !== 'object' || read < 0 || (isTyping() && hasFocus(place.row))) {
       return;
     }
-    const index = this.indexOf(place.row.item);
-    const before = this.indexOf(rows[read - 1].item);
-    if (index >= 0 && index < before) {
-      const next = rows.findIndex(({ item }, position) => position > read && this.indexOf(item) > before);
-      if (next >= 0) {
-        const average = this.averageHeight();
-        const passed = rows
-          .slice(read, next)
-          .reduce((sum, { item }) => sum + (this.heights.get(this.coreVirtualForBy(item)) ?? average), 0);
-        this.place = { ...place, row: rows[next], edge: place.edge + passed };
-      }
+    const places = new Map(this.items.map((item, index) => [this.coreVirtualForBy(item), index]));
+    const now = rows.map(({ item }) => places.get(this.coreVirtualForBy(item)) ?? -1);
+    // Several may have gone to the top, so a row has moved that has passed most of those above it.
+    const hasStayed = (position: number): boolean =>
+      now[position] >= 0 && now.slice(0, position).filter((above) => above > now[position]).length <= position / 2;
+    if (now[read] < 0 || hasStayed(read)) {
+      return;
+    }
+    const stays = [...rows.keys()].filter(hasStayed);
+    const next = stays.find((position) => position > read) ?? stays.findLast((position) => position < read);
+    if (next !== undefined) {
+      const average = this.averageHeight();
+      const passed = rows
+        .slice(Math.min(read, next), Math.max(read, next))
+        .reduce((sum, { item }) => sum + (this.heights.get(this.coreVirtualForBy(item)) ?? average), 0);
+      this.place = { ...place, row: rows[next], edge: place.edge + (next > read ? passed : -passed) };
     }
   }
 

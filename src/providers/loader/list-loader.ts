@@ -197,6 +197,11 @@ export class CoreListLoader<
     const window = windowAt(Math.max(0, items.length - 1), size);
     const next = await list.fetch({ ...load, ...window });
     const ids = next.items.map(list.id);
+    const hasEnd = window.from + ids.length > items.length;
+    if (!hasEnd && next.canLoadMore && ids.length > 1 && ids.length < window.count) {
+      // The site gives fewer rows at once, none of them new. In smaller windows the new ones come sooner.
+      return this.fetchFurther(items, load, ids.length - 1, count, isRepeated);
+    }
 
     if (!isRepeated && items.slice(window.from).some((item, index) => list.id(item) !== ids[index])) {
       await this.invalidate();
@@ -218,6 +223,26 @@ export function addRows<T>(rows: T[], more: T[], id: (row: T) => unknown): T[] {
   const known = new Set(rows.map(id));
 
   return [...rows, ...more.filter((row) => !known.has(id(row)))];
+}
+
+/**
+ * Reads a whole list for a download, of which a site may give only so many rows at once.
+ *
+ * @param read Gives the rows from a position on.
+ */
+export async function readAllRows<T>(
+  read: (from: number) => Promise<CoreListPart<T>>,
+  id: (row: T) => unknown,
+): Promise<T[]> {
+  let { items, canLoadMore } = await read(0);
+  while (canLoadMore) {
+    const part = await read(items.length);
+    const longer = addRows(items, part.items, id);
+    canLoadMore = part.canLoadMore && longer.length > items.length;
+    items = longer;
+  }
+
+  return items;
 }
 
 /**

@@ -523,6 +523,27 @@ describe('a list', () => {
     });
   });
 
+  it.each([20, 100])('is read to its end where the site gives %i rows at once, and 50 are asked for', async (most) => {
+    rows = Array.from({ length: 300 }, (_, index) => index);
+    fetch.mockImplementation(async ({ from, count }) => {
+      const items = rows.slice(from, from + Math.min(count, most));
+
+      return { items, canLoadMore: from + items.length < rows.length };
+    });
+    list = inServices(
+      services,
+      () => new CoreListLoader<number>({ fetch, id: (row) => row, pageSize: 50, errorMessage: 'failed' }),
+    );
+    await list.load();
+    for (let pages = 0; list.canLoadMore && pages < 300; pages++) {
+      await list.loadMore();
+    }
+    expect(list.items).toEqual(rows);
+    rows.unshift(1000);
+    await list.reload();
+    expect(list.items).toEqual(rows.slice(0, 300));
+  });
+
   it('counts only the rows of the site when own ones stand among them', async () => {
     list = inServices(
       services,

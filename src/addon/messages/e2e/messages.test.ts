@@ -177,10 +177,12 @@ test('whoever writes in one of many conversations finds the list where it was, a
   site,
 }) => {
   const [mina, omar] = ['mina', 'omar'].map((name) => site.world.getUser(name)!.id);
-  for (let number = 1; number <= 130; number++) {
-    const group = addConversation(site.world, [mina, omar], { name: `Team ${number}` });
-    addMessage(site.world, group, omar, 'Hello', site.world.inDays(-100 - number));
-  }
+  const groups = Array.from({ length: 130 }, (_, index) => {
+    const group = addConversation(site.world, [mina, omar], { name: `Team ${index + 1}` });
+    addMessage(site.world, group, omar, 'Hello', site.world.inDays(-101 - index));
+
+    return group;
+  });
   await signIn();
   await app.getByRole('tab', { name: 'Messages' }).click();
   await app.getByRole('button', { name: /^Groups/ }).click();
@@ -203,6 +205,24 @@ test('whoever writes in one of many conversations finds the list where it was, a
   expect(await list.locator('ion-item').count()).toBeLessThan(60);
   await list.locator('ion-content').evaluate((content: HTMLIonContentElement) => content.scrollToTop());
   await expect(row('Team 115')).toContainText('Still there?');
+
+  // Others write in it and in the one above it, and the last one has none below it.
+  for (const [open, changed, stays] of [
+    [120, [120, 119], 121],
+    [130, [130], 126],
+  ] as const) {
+    await expect(async () => {
+      await list.locator('ion-content').evaluate((content: HTMLIonContentElement) => content.scrollToBottom());
+      await expect(row('Team 130')).toBeInViewport({ timeout: 1000 });
+    }).toPass();
+    await row(`Team ${open}`).click();
+    await expect(app.locator('page-addon-messages-discussion').getByText('Hello')).toBeVisible();
+    changed.forEach((number) => addMessage(site.world, groups[number - 1], omar, `In ${number}`));
+    await expect(app.locator('page-addon-messages-discussion').getByText(`In ${open}`)).toBeVisible();
+    await app.goBack();
+    await expect(row(`Team ${open}`)).not.toBeInViewport();
+    await expect(row(`Team ${stays}`)).toBeInViewport();
+  }
 });
 
 test('a request leads to a contact, who is found by name and by messages', async ({ app, signIn, site }) => {

@@ -113,7 +113,9 @@ export default definePractice({
         sortorder,
       );
 
-      return { discussions: discussions.slice(from, from + count), canloadmore: from + count < discussions.length };
+      const end = from + Math.min(count, 100);
+
+      return { discussions: discussions.slice(from, end), canloadmore: end < discussions.length };
     },
 
     mod_forum_get_posts: ({ discussionids }, context) => {

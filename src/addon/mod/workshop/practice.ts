@@ -93,10 +93,11 @@ export default definePractice({
       const place = enterWorkshop(workshopid, context);
       const all = listSubmissions(list, groupid, place, context);
       const toRow = list === 'report' ? reportRow : submissionRow;
+      const end = from + Math.min(count, 300);
 
       return {
-        items: all.slice(from, from + count).map((submission) => toRow(submission, place, context)),
-        canLoadMore: from + count < all.length,
+        items: all.slice(from, end).map((submission) => toRow(submission, place, context)),
+        canLoadMore: end < all.length,
       };
     },
 

@@ -229,7 +229,8 @@ test('what the site has said since a download comes first, and the rest goes on 
 
   await download();
   const old = await read(0);
-  await vi.waitFor(() => expect(onNewer).toHaveBeenCalled());
+  await read(1);
+  await vi.waitFor(() => expect(onNewer).toHaveBeenCalledTimes(2));
   for (let added = 0; added < 3; added++) {
     await add();
   }
@@ -239,11 +240,13 @@ test('what the site has said since a download comes first, and the rest goes on 
   await vi.waitFor(() => expect(onNewer).toHaveBeenCalled());
 
   site.faults.set('*', { kind: 'drop' });
+  const isOnline = vi.spyOn(services.get(CoreAppProvider), 'isOnline').mockReturnValue(false);
   const now = await read(0);
   expect(now.slice(3)).toEqual(old.slice(0, -3));
   expect((await read(1)).slice(0, 3), 'none is skipped').toEqual(old.slice(-3));
 
   // A later download is newer than the pages.
+  isOnline.mockRestore();
   site.faults.clear();
   await add();
   await download();

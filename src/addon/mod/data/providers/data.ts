@@ -100,7 +100,13 @@ export class AddonModDataProvider {
       count: AddonModDataProvider.ENTRIES_PER_PAGE,
     };
 
-    return site.readOrFind('mod_data_get_entries', query, preSets, () => this.findDownloaded(query, site));
+    return site.readOrFind(
+      'mod_data_get_entries',
+      query,
+      preSets,
+      () => this.findDownloaded(query, site),
+      query.from > 0,
+    );
   }
 
   async getEntry(

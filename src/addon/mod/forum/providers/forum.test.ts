@@ -13,7 +13,7 @@ import { PracticeSite } from '@site/server';
 import { walkOffline } from '../../../../testing/offline-walk';
 import { createServices, useKeysAsTexts } from '../../../../testing/services';
 import { AddonModForumModule } from '../forum.module';
-import type { PracticeDiscussion } from '../practice/forums';
+import { type PracticeDiscussion, addDiscussion } from '../practice/forums';
 import { AddonModForumProvider } from './forum';
 import {
   AddonModForumOfflineProvider,
@@ -224,6 +224,25 @@ test('a download reads 20 discussions at once, and the next one only what has ch
     'Why does salt draw water out?',
     expect.any(String),
   ]);
+});
+
+test('a download has all discussions, though the site gives only some of them at once', async () => {
+  const { id, course, instance, data } = findForum('Questions about week 3');
+  const user = site.world.getUser('omar')!.id;
+  for (let number = 0; number < 230; number++) {
+    addDiscussion(data, { user, parent: 0, subject: `${number}`, message: 'Salt' }, site.world);
+  }
+  const module = { id, instance, modname: 'forum' } as CoreCourseModuleRecord;
+  await services.get(AddonModForumPrefetchHandler).prefetch(module, course, true, undefined, siteId);
+
+  site.faults.set('*', { kind: 'drop' });
+  const seen = new Set<number>();
+  for (let from = 0, canloadmore = true; canloadmore; from += 20) {
+    const part = await forums.getDiscussions(instance, 1, from, 20, siteId);
+    part.discussions.forEach(({ discussion }) => seen.add(discussion));
+    ({ canloadmore } = part);
+  }
+  expect(seen.size).toBe(data.discussions.length);
 });
 
 test('a riddle shows the answers of others after the own one, and the next riddle in its time', async () => {

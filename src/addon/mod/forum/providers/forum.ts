@@ -6,7 +6,7 @@ import { type CoreSite, type CoreSiteWSPreSets } from '@classes/site';
 import { CoreConfigProvider } from '@providers/config';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreGroupsProvider } from '@providers/groups';
-import { addRows } from '@providers/loader/list-loader';
+import { addRows, readAllRows } from '@providers/loader/list-loader';
 import { CoreSitesProvider } from '@providers/sites';
 
 import { sortDiscussions } from '../classes/sort-discussions';
@@ -37,8 +37,10 @@ export interface AddonModForumDiscussionChange {
 }
 
 const SORT_ORDER = 'AddonModForumSortOrder';
-/** More than any forum has. */
+/** More than any forum has. A download stores the whole list with it. */
 const ALL_DISCUSSIONS = 100000;
+/** How many discussions a download asks for at once. */
+const AT_ONCE = 500;
 
 /** Reads forums, and does what can't wait until later. What users write goes through `AddonModForumOfflineProvider`. */
 @Injectable({ providedIn: 'root' })
@@ -106,8 +108,18 @@ export class AddonModForumProvider {
     preSets: CoreSiteWSPreSets = {},
   ): Promise<AddonModForumDiscussionRecord[]> {
     const site = await this.sites.getSite(siteId);
+    const whole = allDiscussions(forumId);
+    const discussions = await readAllRows(
+      async (from) => {
+        const part = await site.read('mod_forum_get_discussions', { ...whole, from, count: AT_ONCE }, preSets);
 
-    return (await site.read('mod_forum_get_discussions', allDiscussions(forumId), preSets)).discussions;
+        return { items: part.discussions, canLoadMore: part.canloadmore };
+      },
+      ({ discussion }) => discussion,
+    );
+    await site.storeInWsCache('mod_forum_get_discussions', whole, { discussions, canloadmore: false });
+
+    return discussions;
   }
 
   /** After a download: see `CoreSite.forgetPages`. */

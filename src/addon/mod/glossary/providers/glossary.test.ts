@@ -89,3 +89,41 @@ test('a downloaded glossary has the same orders without a connection', async () 
   expect(entry).toMatchObject({ definition: expect.stringContaining('equally strong'), commentscount: 1 });
   expect(ratinginfo?.items.find((item: { id: number }) => item.id === id)).toMatchObject({ canrate: true });
 });
+
+test('pages that were seen on different days leave no word out, and none stands there twice', async () => {
+  const site = await PracticeSite.start({ content: ['addon/mod/glossary'] });
+  const services = createServices();
+  services.get(CoreFeaturesProvider).add([AddonModGlossaryModule]);
+  const sites = services.get(CoreSitesProvider);
+  const { siteUrl, token } = await sites.getUserToken(site.url, 'lea', 'practice');
+  const siteId = await sites.newSite(siteUrl, token);
+  const place = site.world.getModules('glossary').find(({ name }) => name === 'Ten thousand words')!;
+  const { entries } = place.data;
+  entries.splice(120);
+  const module = { id: place.id, instance: place.instance, name: place.name, modname: 'glossary' } as any;
+  await services.get(AddonModGlossaryPrefetchHandler).prefetch(module, place.course, true, undefined, siteId);
+  const read = async (from: number) =>
+    (
+      await services
+        .get(AddonModGlossaryProvider)
+        .getEntries({ id: place.instance, cmid: place.id }, 'letter', '', from, 50, siteId)
+    ).entries.map(({ concept }) => concept);
+  await read(0);
+  await read(50);
+  entries.push(...['Aa', 'Ab', 'Ac'].map((concept, index) => ({ ...entries[0], concept, id: 900000 + index })));
+  const device = await sites.getSite(siteId);
+  await device.invalidateWsCache();
+  const first = await read(0);
+  expect(first.slice(0, 3)).toEqual(['Aa', 'Ab', 'Ac']);
+  // Another site may write its headings otherwise than the device does.
+  await device.amendWsCache('mod_glossary_get_entries', { mode: 'letter' }, ({ entries: seen }) =>
+    seen.forEach((entry) => (entry.heading = entry.heading?.toLowerCase())),
+  );
+
+  site.faults.set('*', { kind: 'drop' });
+  services.get(CoreAppProvider).isOnline = () => false;
+  const all = [...(await read(0)), ...(await read(50)), ...(await read(100))];
+  expect(all).toHaveLength(123);
+  expect(new Set(all).size).toBe(123);
+  await site.stop();
+});

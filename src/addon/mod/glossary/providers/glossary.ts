@@ -53,7 +53,13 @@ export class AddonModGlossaryProvider {
     const site = await this.sites.getSite(siteId);
     const params = { glossaryid: id, mode, query, lang: this.translate.language, from, count };
 
-    return site.readOrFind('mod_glossary_get_entries', params, preSets, () => this.findDownloaded(params, cmid, site));
+    return site.readOrFind(
+      'mod_glossary_get_entries',
+      params,
+      preSets,
+      () => this.findDownloaded(params, cmid, site),
+      from > 0,
+    );
   }
 
   async getEntry(entryId: number, siteId?: string, preSets: CoreSiteWSPreSets = {}): Promise<EntryAnswer> {
@@ -138,7 +144,10 @@ export class AddonModGlossaryProvider {
     const first = await site.getStoredAnswer('mod_glossary_get_entries', page);
     const categories = (await site.getStoredAnswer('mod_glossary_get_glossary', { cmid }))?.categories ?? [];
     const sorted = await this.arrange(whole, mode, query, categories, cmid, site.getId());
-    const all = addRows(first?.entries ?? [], sorted, ({ id, heading }) => `${id} ${heading ?? ''}`);
+    // Only in categories an entry stands more than once. Other headings the site may write otherwise.
+    const all = addRows(first?.entries ?? [], sorted, ({ id, heading }) =>
+      mode === 'category' ? `${id} ${heading}` : id,
+    );
 
     return { entries: all.slice(from, from + count), total: all.length };
   }

@@ -84,7 +84,7 @@ test('a download takes one call for 20 submissions, and what it brought can be r
   expect(site.calls.length - batches.length).toBeLessThan(12);
 
   site.faults.set('*', { kind: 'drop' });
-  const { items } = await workshops.getSubmissions(instance, 'report', { from: 40, count: 20 }, siteId);
+  const { items } = await workshops.getSubmissions(instance, 'report', { from: 980, count: 20 }, siteId);
   expect(items).toHaveLength(20);
   const { submission } = await workshops.getSubmission(items[3].id!, siteId);
   const [{ id: assessmentid }] = submission.reviewedby!;

@@ -2,7 +2,7 @@ import { Injectable, inject } from '@angular/core';
 
 import type { CoreSiteEvent } from '@classes/events';
 import type { CoreSiteWSPreSets } from '@classes/site';
-import type { CoreListPart } from '@providers/loader/list-loader';
+import { type CoreListPart, readAllRows } from '@providers/loader/list-loader';
 import { CoreSitesProvider } from '@providers/sites';
 
 import type {
@@ -21,8 +21,10 @@ export interface AddonModWorkshopWindow {
   count: number;
 }
 
-/** More than any workshop has. */
+/** More than any workshop has. A download stores the whole list with it. */
 const ALL = 100000;
+/** How many submissions a download asks for at once. */
+const AT_ONCE = 500;
 
 /** Reads workshops. What users write in them goes through `AddonModWorkshopOfflineProvider`. */
 @Injectable({ providedIn: 'root' })
@@ -84,8 +86,14 @@ export class AddonModWorkshopProvider {
     preSets: CoreSiteWSPreSets = {},
   ): Promise<AddonModWorkshopSubmissionRecord[]> {
     const site = await this.sites.getSite(siteId);
+    const whole = allSubmissions(workshopid, list);
+    const items = await readAllRows(
+      (from) => site.read('mod_workshop_get_submissions', { ...whole, from, count: AT_ONCE }, preSets),
+      ({ id }) => id,
+    );
+    await site.storeInWsCache('mod_workshop_get_submissions', whole, { items, canLoadMore: false });
 
-    return (await site.read('mod_workshop_get_submissions', allSubmissions(workshopid, list), preSets)).items;
+    return items;
   }
 
   /** After a download: see `CoreSite.forgetPages`. */
