@@ -67,6 +67,12 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
   private readonly below = document.createElement('div');
   private readonly resizes = new ResizeObserver(() => this.updateLayout());
   private readonly onScroll = (): void => this.update();
+  /** No row is drawn or moved now: the tap that brings the focus isn't over yet, and would be lost. */
+  private readonly onFocus = (): void => {
+    if (this.place !== 'end') {
+      this.place = this.findPlace();
+    }
+  };
   /** By what tells the entries apart. */
   private readonly heights = new Map<unknown, number>();
   private rows: Row<T>[] = [];
@@ -117,7 +123,7 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
   ngOnDestroy(): void {
     this.kept?.view.destroy();
     this.scroller?.removeEventListener('scroll', this.onScroll);
-    this.scroller?.removeEventListener('focusin', this.onScroll);
+    this.scroller?.removeEventListener('focusin', this.onFocus);
     this.resizes.disconnect();
     this.above.remove();
     this.below.remove();
@@ -168,7 +174,7 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
       // The place of what the user reads is kept here.
       scroller.style.overflowAnchor = 'none';
       scroller.addEventListener('scroll', this.onScroll, { passive: true });
-      scroller.addEventListener('focusin', this.onScroll);
+      scroller.addEventListener('focusin', this.onFocus);
       // A page that comes back, a turned device, rows that wrap in a narrower window.
       this.resizes.observe(scroller);
       const list = this.anchor.parentElement!;
