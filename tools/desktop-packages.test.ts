@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
 import { findPackageVersion } from './desktop-packages';
 
@@ -11,13 +11,18 @@ let folder: string;
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'calvenor-version-'));
+  // A hook of git names the project's own repository, which would get the commits.
+  ['GIT_DIR', 'GIT_INDEX_FILE', 'GIT_WORK_TREE'].forEach((name) => vi.stubEnv(name, undefined));
 });
 
-afterEach(() => rmSync(folder, { recursive: true }));
+afterEach(() => {
+  vi.unstubAllEnvs();
+  rmSync(folder, { recursive: true });
+});
 
 test('the version of a package grows with the code, and not with the time of the build', () => {
   const git = (time: string, ...options: string[]): void => {
-    const who = ['-c', 'user.name=Mina', '-c', 'user.email=mina@example.org'];
+    const who = ['-c', 'user.name=Mina', '-c', 'user.email=mina@example.org', '-c', 'commit.gpgsign=false'];
     execFileSync('git', [...who, ...options], { cwd: folder, env: { ...process.env, GIT_COMMITTER_DATE: time } });
   };
   /** Gives the versions before and after the commit. */

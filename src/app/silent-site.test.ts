@@ -99,8 +99,9 @@ import { FEATURES } from './features';
 const COURSE = 2;
 /** Mina herself. */
 const USER = 2;
-/** Less than the application waits for a silent site, in milliseconds. */
-const AT_ONCE = 20000;
+/** Only a call that was given up makes a site count as silent. */
+const expectNoWaiting = (services: Injector): void =>
+  expect(services.get(CoreSitesProvider).getCurrentSite()!.isSilent).toBe(false);
 
 type Read = (
   services: Injector,
@@ -303,8 +304,8 @@ it.each(Object.entries(READS))(
     await sites.getCurrentSite()!.invalidateWsCache();
     server.faults.set('*', { kind: 'stall' });
     await read(services, page, siteId, { onNewer: () => undefined });
+    expectNoWaiting(services);
   },
-  AT_ONCE,
 );
 
 /** What opens from a list that holds it already, though nobody has opened it before. */
@@ -325,19 +326,16 @@ const LISTED: Record<string, (services: Injector, siteId: string) => Promise<(pr
     },
   };
 
-it.each(Object.entries(LISTED))(
-  '%s opens at once from its list, while the site is silent',
-  async (_, list) => {
-    const services = createServices();
-    const sites = services.get(CoreSitesProvider);
-    const { siteUrl, token } = await sites.getUserToken(server.url, 'mina', 'practice');
-    const open = await list(services, await sites.newSite(siteUrl, token));
+it.each(Object.entries(LISTED))('%s opens at once from its list, while the site is silent', async (_, list) => {
+  const services = createServices();
+  const sites = services.get(CoreSitesProvider);
+  const { siteUrl, token } = await sites.getUserToken(server.url, 'mina', 'practice');
+  const open = await list(services, await sites.newSite(siteUrl, token));
 
-    server.faults.set('*', { kind: 'stall' });
-    expect(await open({ onNewer: () => undefined })).toBeTruthy();
-  },
-  AT_ONCE,
-);
+  server.faults.set('*', { kind: 'stall' });
+  expect(await open({ onNewer: () => undefined })).toBeTruthy();
+  expectNoWaiting(services);
+});
 
 type Loader = CoreLoader<any, any, any>;
 
@@ -791,10 +789,17 @@ it.each(Object.entries(OPENINGS))(
     await services.get(CoreSitesProvider).getCurrentSite()!.invalidateWsCache();
     server.faults.set('*', { kind: 'stall' });
     const screen = open(services, type, place);
-    await vi.waitFor(() => expect(see(screen)).toEqual(seen), PATIENCE + 1000);
+    await vi.waitFor(() => expect(see(screen)).toEqual(seen));
 
     vi.spyOn(services.get(CoreSitesProvider).getCurrentSite()!, 'isSilent', 'get').mockReturnValue(true);
+    // This time passes with the work of the test, and not while a busy machine does something else.
+    vi.useFakeTimers({ toFake: ['setTimeout'] });
+    const late = vi.fn();
+    setTimeout(late, PATIENCE - 500);
     const again = open(services, type, place);
-    await vi.waitFor(() => expect(see(again)).toEqual(seen), PATIENCE - 500);
+    await vi
+      .waitFor(() => expect(see(again)).toEqual(seen), { interval: 1, timeout: 20000 })
+      .finally(() => vi.useRealTimers());
+    expect(late).not.toHaveBeenCalled();
   },
 );

@@ -54,15 +54,3 @@ export async function expectRead(page: Page, name: string): Promise<void> {
     )
     .toBeGreaterThan(0);
 }
-
-/** Measures how long the page's own thread has worked, in seconds. A busy machine doesn't change that. */
-export async function watchWork(page: Page): Promise<() => Promise<number>> {
-  const session = await page.context().newCDPSession(page);
-  await session.send('Performance.enable', { timeDomain: 'threadTicks' });
-
-  return async () => {
-    const { metrics } = await session.send('Performance.getMetrics');
-
-    return metrics.find(({ name }) => name === 'TaskDuration')!.value;
-  };
-}

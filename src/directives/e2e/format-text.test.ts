@@ -2,7 +2,6 @@ import type { Page } from '@playwright/test';
 
 import type { PracticeSite } from '@site/server';
 
-import { watchWork } from '../../testing/application';
 import { expect, test } from '../../testing/e2e';
 
 const COURSE = 4;
@@ -95,19 +94,27 @@ test('a text shows its pictures, one language and its formulas, and its links op
   await app.getByRole('button', { name: 'Show less' }).click();
 });
 
-test('a text of a megabyte with 200 pictures leaves the screen to the user', async ({ app, site, signIn }) => {
+test('a text of a megabyte with 200 pictures leaves the screen to the user', async ({ app, site, openCourse }) => {
   const paragraph = `<p>Lorem <b>ipsum</b> ${'dolor sit amet '.repeat(10)}</p>`;
   const pictures = Array.from({ length: 200 }, () => `<img alt="" src="${site.fileUrl('user/icon/mina.svg')}">`).join(
     '',
   );
-  await show(app, site, signIn, `<div>${paragraph.repeat(5000)}${pictures}</div><p>The end</p>`);
+  const content = `<div>${paragraph.repeat(5000)}${pictures}</div><p>The end</p>`;
+  site.world.addModule(2, 1, { modname: 'page', name: 'A long story', data: { content } });
+  await openCourse('Cell biology');
+  // How much of it is there when something else gets its turn.
+  const drawn = app.evaluate(async () => {
+    const count = (): number => document.querySelectorAll('page-core-course-activity core-format-text p').length;
+    while (!count()) {
+      await new Promise((resolve) => setTimeout(resolve));
+    }
 
-  await expect(app.getByRole('button', { name: 'Show more' })).toBeVisible();
-  const measure = await watchWork(app);
-  const before = await measure();
-  await app.getByRole('button', { name: 'Back' }).click();
-  await expect(app.getByPlaceholder('Search')).toBeVisible();
-  expect((await measure()) - before).toBeLessThan(2);
+    return count();
+  });
+  await app.getByRole('button', { name: 'A long story', exact: true }).click();
+  expect(await drawn).toBeLessThan(2500);
+  await app.goBack();
+  await expect(app.getByRole('button', { name: 'A long story', exact: true })).toBeVisible();
 });
 
 test('the pictures of a text that was read once show without a connection, and the rest says what is missing', async ({

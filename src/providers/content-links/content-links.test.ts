@@ -124,15 +124,16 @@ describe('links to a site', () => {
     expect(action).toHaveBeenCalledTimes(2);
     await signIn();
     events.trigger(CoreEventsProvider.SESSION_RENEWED, {}, siteId);
-    await vi.waitFor(() => expect(action).toHaveBeenCalledTimes(3));
+    await vi.waitFor(() => expect(action).toHaveResolvedTimes(3));
 
     site.tokens.clear();
     await helper.openReceived(`${site.url}/slow`);
     await sites.logout();
     await signIn();
     events.trigger(CoreEventsProvider.SESSION_RENEWED, {}, siteId);
-    await new Promise((resolve) => setTimeout(resolve, 50));
-    expect(action).toHaveBeenCalledTimes(4);
+    // What was kept would open before it.
+    await helper.openReceived(`${site.url}/slow`);
+    expect(action).toHaveBeenCalledTimes(5);
   });
 
   it('asks before it leaves the account for one on another site', async () => {

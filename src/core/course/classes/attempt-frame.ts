@@ -1,5 +1,5 @@
-import { DestroyRef, inject } from '@angular/core';
-import { filter, pairwise } from 'rxjs';
+import { DestroyRef, NgZone, inject } from '@angular/core';
+import { Observable, filter, pairwise } from 'rxjs';
 
 import { CoreMainTabsComponent } from '@components/main-tabs/main-tabs';
 import { WebDatabases } from '@platform/database/web-databases';
@@ -12,14 +12,21 @@ import { CoreSyncProvider } from '@providers/sync';
  */
 export class CoreCourseAttemptFrame {
   /** Emits when the user comes back from another tab, where the attempt may have gone on. */
-  readonly returns = inject(WebDatabases).state.pipe(
-    pairwise(),
-    filter(([before, now]) => before !== 'ready' && now === 'ready'),
+  readonly returns = new Observable<void>((observer) =>
+    this.databases.state
+      .pipe(
+        pairwise(),
+        filter(([before, now]) => before !== 'ready' && now === 'ready'),
+      )
+      // The databases tell it outside the zone, where nothing that changes is drawn.
+      .subscribe(() => this.zone.run(() => observer.next())),
   );
 
   private readonly app = inject(CoreAppProvider);
+  private readonly databases = inject(WebDatabases);
   private readonly sync = inject(CoreSyncProvider);
   private readonly tabs = inject(CoreMainTabsComponent, { optional: true });
+  private readonly zone = inject(NgZone);
   /** Another page of the same activity may be open above this one. */
   private readonly operation = `player-${crypto.randomUUID()}`;
   private lastWork: Promise<unknown> = Promise.resolve();

@@ -35,11 +35,13 @@ export function makeFilm(seconds: number, weight: number): Buffer {
       ),
     ),
   ]);
+  // Each is followed by its weight in empty bytes.
   const parts = Array.from({ length: seconds }, (_, second) => {
     const picture = PICTURES[Math.floor((second / seconds) * PICTURES.length)];
     const content = [number('e7', second * 1000), element('a3', Buffer.from([0x81, 0, 0, 0x80]), picture)];
+    content.push(begin('ec', weight));
 
-    return element('1f43b675', ...content, element('ec', Buffer.alloc(weight)));
+    return Buffer.concat([begin('1f43b675', lengthOf(content) + weight), ...content]);
   });
   // Players look here for the way to a second. All its numbers have one length, so its own length is known before.
   const makeIndex = (start: number): Buffer => {
@@ -49,23 +51,36 @@ export function makeFilm(seconds: number, weight: number): Buffer {
       '1c53bb6b',
       ...parts.map((part, second) => {
         const point = element('bb', number('b3', second * 1000), element('b7', number('f7', 1), number('f1', place)));
-        place += part.length;
+        place += part.length + weight;
 
         return point;
       }),
     );
   };
   const index = makeIndex(about.length + makeIndex(0).length);
+  const size = lengthOf([about, index, ...parts]) + seconds * weight;
+  const start = Buffer.concat([head, begin('18538067', size), about, index]);
 
-  return Buffer.concat([head, element('18538067', about, index, ...parts)]);
+  // To put it together from whole parts would keep a busy machine, and with it the site, for half a minute.
+  const film = Buffer.alloc(lengthOf([start, ...parts]) + seconds * weight);
+  let place = start.copy(film);
+  parts.forEach((part) => (place += part.copy(film, place) + weight));
+
+  return film;
+}
+
+const lengthOf = (content: Buffer[]): number => content.reduce((sum, part) => sum + part.length, 0);
+
+function begin(id: string, length: number): Buffer {
+  const size = Buffer.alloc(8);
+  size.writeBigUInt64BE(BigInt(length));
+  size[0] = 1;
+
+  return Buffer.concat([Buffer.from(id, 'hex'), size]);
 }
 
 function element(id: string, ...content: Buffer[]): Buffer {
-  const size = Buffer.alloc(8);
-  size.writeBigUInt64BE(BigInt(content.reduce((sum, part) => sum + part.length, 0)));
-  size[0] = 1;
-
-  return Buffer.concat([Buffer.from(id, 'hex'), size, ...content]);
+  return Buffer.concat([begin(id, lengthOf(content)), ...content]);
 }
 
 function number(id: string, value: number): Buffer {

@@ -10,7 +10,7 @@ export function zip(files: Record<string, string | Buffer>): Buffer {
 
   for (const [path, content] of Object.entries(files)) {
     const name = Buffer.from(path);
-    const data = Buffer.from(content);
+    const data = typeof content === 'string' ? Buffer.from(content) : content;
     // Names are UTF-8, and nothing is compressed.
     const about = Buffer.alloc(26);
     about.writeUInt16LE(20, 0);

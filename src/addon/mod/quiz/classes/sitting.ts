@@ -40,6 +40,8 @@ export type AddonModQuizHostOf = (slot: number) => Element | null | undefined;
 export class AddonModQuizSitting {
   /** The attempt has gone on elsewhere since its page was loaded. */
   isOvertaken = false;
+  /** The page is a stored one, which may lack what was answered elsewhere, and the user has done nothing on it yet. */
+  isStandIn = false;
   /** Whether the site has got what was sent last, however long that takes. */
   lastSending: Promise<boolean> = Promise.resolve(true);
 
@@ -169,6 +171,7 @@ export class AddonModQuizSitting {
     await answers.show(data.questions, sent);
     this.clock.ensureNotBefore(Math.max(attempt.timestart * 1000, lastAnsweredAt({ ...sent, ...answers.unsent })));
     this.isOvertaken = false;
+    this.isStandIn = !data.timenow;
     this.adoptProgress(data);
     await this.keepPlace({ page: data.page });
 
@@ -228,6 +231,7 @@ export class AddonModQuizSitting {
   async store(hostOf: AddonModQuizHostOf): Promise<boolean> {
     const hasChanged = await this.answers.read(hostOf);
     if (hasChanged) {
+      this.isStandIn = false;
       await this.answers.keep();
     }
 

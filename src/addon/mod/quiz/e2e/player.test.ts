@@ -227,6 +227,41 @@ test('an attempt that went on in another tab comes back with the answers that co
   await expect(answer).toHaveValue('Osmosis');
 });
 
+test('a stored page that stood in for a slow site shows what was answered elsewhere once the site can be reached', async ({
+  app,
+  site,
+  openCourse,
+  context,
+}) => {
+  await openCourse(COURSE);
+  await begin(app, 'For the train');
+  const answer = question(app, 2).getByLabel('Answer');
+  await answer.fill('Diffusion');
+  await app.goBack();
+  await expect(app.getByRole('button', { name: 'Continue your attempt' })).toBeVisible();
+  const [attempt] = attemptsAt(site.world);
+  const prefix = `q${attempt.usage}:2_`;
+  await site.callAs('mina', 'mod_quiz_process_attempt', {
+    attemptid: attempt.id,
+    data: {
+      [`${prefix}:sequencecheck`]: attempt.questions[1].sequenceCheck.value,
+      [`${prefix}answer`]: 'Osmosis',
+      [`${prefix}:answered`]: String(Date.now()),
+    },
+    preflightdata: {},
+    finishattempt: false,
+    timeup: false,
+  });
+
+  site.faults.set('mod_quiz_get_attempt_data', { kind: 'drop' });
+  await app.getByRole('button', { name: 'Continue your attempt' }).click();
+  await expect(answer).toHaveValue('Diffusion');
+  site.faults.clear();
+  await context.setOffline(true);
+  await context.setOffline(false);
+  await expect(answer).toHaveValue('Osmosis');
+});
+
 test('a password is asked once for an attempt, and one that is wrong or has changed can be mended', async ({
   app,
   site,

@@ -74,7 +74,7 @@ test('a course that is opened again asks once how far the user has come in it', 
 
   const page = open();
   await page.ngOnInit();
-  await vi.waitFor(() => expect(page.course.progress).toBeGreaterThan(known.progress!), { timeout: 10000 });
+  await vi.waitFor(() => expect(page.course.progress).toBeGreaterThan(known.progress!));
   expect(site.calls.filter((name) => name === 'core_courses_get_user_courses')).toHaveLength(1);
   goOn();
   await site.stop();

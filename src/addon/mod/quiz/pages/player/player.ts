@@ -684,9 +684,13 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
   }
 
   /** The site takes answers again. Those that could not be sent go out without another tap. */
-  private sendUnsentAnswers(): void {
+  private async sendUnsentAnswers(): Promise<void> {
     if (this.sitting && this.phase !== 'waiting') {
-      void this.autoSave.save();
+      await this.autoSave.save();
+      await this.frame
+        .runInOrder(async () => this.sitting?.isStandIn && this.fixSequenceChecks())
+        // The next answer of the site is another occasion.
+        .catch(() => undefined);
     }
   }
 
