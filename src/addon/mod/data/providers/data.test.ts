@@ -11,6 +11,7 @@ import { PracticeSite } from '@site/server';
 import { walkOffline } from '../../../../testing/offline-walk';
 import { createServices } from '../../../../testing/services';
 import { AddonModDataModule } from '../data.module';
+import practice from '../practice';
 import type { AddonModDataEntriesQuery } from '../server';
 import { AddonModDataProvider, NO_SEARCH } from './data';
 import { type AddonModDataItem, AddonModDataOfflineProvider, type AddonModDataWork } from './offline';
@@ -32,7 +33,10 @@ beforeEach(async () => {
   site = await PracticeSite.start({ content: ['addon/mod/data'] });
 });
 
-afterEach(() => site.stop());
+afterEach(async () => {
+  vi.restoreAllMocks();
+  await site.stop();
+});
 
 function place(name: string) {
   return site.world.getModules('data').find((module) => module.name === name)!;
@@ -151,7 +155,10 @@ test('a site gives and takes only what role, group, limit and hour allow', async
   expect(['ada', 'mina'].map(mayRead)).toEqual([true, false]);
 });
 
-test('a thousand entries come with one call for fifty, and are there without a connection', async () => {
+test.each([
+  { atOnce: 50, calls: 20 },
+  { atOnce: 20, calls: 60 },
+])('a thousand entries are there without a connection, also where a site gives $atOnce at once', async (limit) => {
   const services = createServices();
   services.get(CoreFeaturesProvider).add([AddonModDataModule]);
   const sites = services.get(CoreSitesProvider);
@@ -179,6 +186,10 @@ test('a thousand entries come with one call for fifty, and are there without a c
     ];
   };
   const online = await walk();
+  const { mod_data_get_entries: give } = practice.functions!;
+  vi.spyOn(practice.functions!, 'mod_data_get_entries').mockImplementation((query, context) =>
+    give!({ ...query, count: Math.min(query.count, limit.atOnce) }, context),
+  );
   const before = site.calls.length;
 
   // Its files are downloaded as those of any other activity.
@@ -187,7 +198,7 @@ test('a thousand entries come with one call for fifty, and are there without a c
     .get(AddonModDataPrefetchHandler)
     .prefetch({ id, instance, name, modname: 'data' } as any, course.id, true, undefined, siteId);
   const calls = site.calls.slice(before);
-  expect(calls.filter((call) => call.startsWith('mod_data_get_entr'))).toHaveLength(20);
+  expect(calls.filter((call) => call.startsWith('mod_data_get_entr'))).toHaveLength(limit.calls);
 
   services.get(CoreAppProvider).isOnline = () => false;
   await (await sites.getSite(siteId)).invalidateWsCache();

@@ -130,7 +130,7 @@ export class AddonModDataProvider {
   ): Promise<AddonModDataEntryRecord[]> {
     const site = await this.sites.getSite(siteId);
 
-    return (await readAll(dataId, (query) => site.read('mod_data_get_entries', query, preSets))).entries;
+    return (await readAll(dataId, (query) => readPart(query, site, preSets))).entries;
   }
 
   /** After a download: see `CoreSite.forgetPages`. */
@@ -276,6 +276,32 @@ export class AddonModDataProvider {
       ratinginfo: seen.ratinginfo,
     };
   }
+}
+
+/** A stored part is found by its place, so it has to be whole, though the site may give fewer entries at once. */
+async function readPart(
+  query: AddonModDataEntriesQuery,
+  site: CoreSite,
+  preSets: CoreSiteWSPreSets,
+): Promise<AddonModDataEntriesAnswer> {
+  const part = await site.read('mod_data_get_entries', query, preSets);
+  const given = part.entries.length;
+  const wanted = Math.min(query.count, part.total - query.from);
+  while (part.entries.length < wanted) {
+    const { length } = part.entries;
+    const next = { ...query, from: query.from + length, count: wanted - length };
+    const { entries, ratinginfo } = await site.read('mod_data_get_entries', next, preSets);
+    if (!entries.length) {
+      break;
+    }
+    part.entries.push(...entries);
+    part.ratinginfo?.items.push(...(ratinginfo?.items ?? []));
+  }
+  if (part.entries.length > given) {
+    await site.storeInWsCache('mod_data_get_entries', query, part);
+  }
+
+  return part;
 }
 
 async function readAll(
