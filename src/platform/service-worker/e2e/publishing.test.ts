@@ -134,14 +134,31 @@ async function update(page: Page): Promise<string> {
   });
 }
 
-/** Waits until the build on the host is stored and in charge. The browser also looks by itself, and may have been first. */
-async function takeNew(page: Page, host: Host): Promise<void> {
+/**
+ * Waits until the build on the host is stored and in charge. The browser also looks by itself, and may have been first.
+ *
+ * The worker of an older build stays while a page asks it for something, such as the script that each page loads after ten
+ * seconds. For users it leaves after half a minute of rest. Where a test drives the browser, it would stay for five minutes.
+ *
+ * @param isQuiet No page asks for anything meanwhile.
+ */
+async function takeNew(page: Page, host: Host, isQuiet = false): Promise<void> {
   const id = /name="build" content="(\w+)"/.exec(readFileSync(join(host.folder, 'index.html'), 'utf8'))![1];
   const isActive = async (): Promise<boolean> =>
     ['activated', 'same'].includes(await update(page)) &&
     // A build's page is stored last.
     page.evaluate((cacheName) => caches.match('./', { cacheName }).then(Boolean), `application-${id}`);
-  await expect.poll(isActive, { timeout: 180000 }).toBe(true);
+  const session = await page.context().newCDPSession(page);
+  await session.send('ServiceWorker.enable');
+  const replaceOlder = (): unknown =>
+    session.send('ServiceWorker.skipWaiting', { scopeURL: host.address }).catch(() => undefined);
+  const timer = isQuiet ? undefined : setInterval(replaceOlder, 30000);
+  try {
+    await expect.poll(isActive, { timeout: 180000 }).toBe(true);
+  } finally {
+    clearInterval(timer);
+    await session.detach();
+  }
 }
 
 test('an upload that has only begun changes nothing for those who have the application', async ({ page, host }) => {
@@ -179,9 +196,11 @@ test('icons that a site has chosen are there after an update without a connectio
   await expect(oldButton(page)).toBeVisible();
   expect(await readIcons()).toEqual(['<svg />', '<svg />']);
 
+  // A script is on the screen, which asks for nothing.
+  await page.goto(`${host.address}service-worker.js`);
   host.put(builds.new);
-  await takeNew(page, host);
-  await page.reload();
+  await takeNew(page, host, true);
+  await page.goto(host.address);
   await host.stop();
   await expect(newButton(page)).toBeVisible();
   expect(await readIcons()).toEqual(['<svg />', 'missing']);
