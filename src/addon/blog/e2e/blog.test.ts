@@ -78,13 +78,16 @@ test('new comments are counted, and nobody needs a connection or their number fo
   await openFromMenu('Site blog');
   await expect(app.getByRole('button', { name: 'Comments (250)' })).toBeVisible();
   await commentAsLea(site, 'Goodbye');
-  await app.getByRole('button', { name: 'Refresh' }).press('Enter');
+  const refresh = app.getByRole('button', { name: 'Refresh' });
+  await refresh.press('Enter');
   await expect(app.getByRole('button', { name: 'Comments (251)' })).toBeVisible();
+  // The numbers may come before the entries, and until both are there nothing begins anew.
+  await expect(refresh).toHaveAttribute('aria-busy', 'false');
 
   // The connection breaks before the comments of an entry have ever been counted.
   site.faults.set('core_comment_count_comments', { kind: 'drop' });
   addEntry(site.world, 'ada', { subject: 'Just written' });
-  await app.getByRole('button', { name: 'Refresh' }).press('Enter');
+  await refresh.press('Enter');
   await expect(app.getByText('Just written')).toBeVisible();
   await context.setOffline(true);
   await app.getByRole('button', { name: 'Comments', exact: true }).click();
