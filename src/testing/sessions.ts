@@ -106,11 +106,12 @@ export class TestBrowser {
     SIGNING_IN.forEach((name) => site.faults.set(name, { kind: 'late', ms: 0 }));
 
     await this.openNew(page, address);
-    await signInByHand(page, site, username);
     if (!this.options.includes('"serviceWorkers":"block"')) {
-      // Tests take the connection away at once, and then open pages that nobody has opened before.
+      // Tests take the connection away at once, and then open pages that nobody has opened before. The worker would wait for
+      // what the main menu asks for, and here nobody answers that.
       await page.evaluate(async () => void (await navigator.serviceWorker.ready));
     }
+    await signInByHand(page, site, username);
     await page.goto(`${address}service-worker.js`);
     const files = await page.evaluate(readFiles);
 
