@@ -1,6 +1,8 @@
-import { Injectable } from '@angular/core';
+import { DestroyRef, Injectable, inject } from '@angular/core';
 
 import type { CoreDelegateHandler } from './delegate';
+import { CoreEventsProvider } from './events';
+import { CoreSitesProvider } from './sites';
 
 /** Gives the handlers of a site for one delegate, as far as the device knows them. It never waits for the site. */
 export type CoreSiteHandlersSource = (siteId: string, delegate: string) => Promise<CoreDelegateHandler[]>;
@@ -22,4 +24,14 @@ export class CoreSiteHandlersProvider {
   getHandlers(siteId: string, delegate: string): Promise<CoreDelegateHandler[]> {
     return this.source(siteId, delegate).catch(() => []);
   }
+}
+
+/**
+ * Calls back when plugins of the current site have brought new handlers, as long as the calling component is there: it may
+ * have been drawn before they came.
+ */
+export function onSitePlugins(callback: () => void): void {
+  const siteId = inject(CoreSitesProvider).getCurrentSiteId();
+  const observer = inject(CoreEventsProvider).on(CoreEventsProvider.SITE_PLUGINS_LOADED, callback, siteId);
+  inject(DestroyRef).onDestroy(() => observer.off());
 }

@@ -5,7 +5,6 @@ import {
   Injector,
   Input,
   type OnChanges,
-  type OnDestroy,
   type SimpleChanges,
   type Type,
   ViewChild,
@@ -14,9 +13,8 @@ import {
 
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreDynamicComponent } from '@components/dynamic-component/dynamic-component';
-import { CoreEventsProvider } from '@providers/events';
 import { CoreLoggerProvider } from '@providers/logger';
-import { CoreSitesProvider } from '@providers/sites';
+import { onSitePlugins } from '@providers/site-handlers';
 
 import type { CoreBlockBaseComponent } from '../../classes/base-component';
 import { CoreBlockDelegate } from '../../providers/delegate';
@@ -46,7 +44,7 @@ import type { CoreBlockRecord } from '../../server';
     }
   `,
 })
-export class CoreBlockComponent implements AfterViewChecked, OnChanges, OnDestroy {
+export class CoreBlockComponent implements AfterViewChecked, OnChanges {
   @ViewChild(CoreDynamicComponent) dynamicComponent?: CoreDynamicComponent;
 
   @Input({ required: true }) block!: CoreBlockRecord;
@@ -64,14 +62,13 @@ export class CoreBlockComponent implements AfterViewChecked, OnChanges, OnDestro
   private readonly element: HTMLElement = inject(ElementRef).nativeElement;
   private readonly injector = inject(Injector);
   private readonly logger = inject(CoreLoggerProvider).getInstance('CoreBlockComponent');
-  /** A plugin of the site may bring the block's handler after the block has been placed. */
-  private readonly pluginsObserver = inject(CoreEventsProvider).on(
-    CoreEventsProvider.SITE_PLUGINS_LOADED,
-    () => this.componentClass || void this.initBlock(),
-    inject(CoreSitesProvider).getCurrentSiteId(),
-  );
 
   private wasShown = false;
+
+  constructor() {
+    // A plugin of the site may bring the block's handler after the block has been placed.
+    onSitePlugins(() => this.componentClass || void this.initBlock());
+  }
 
   /** The shown component keeps its record, so that only what changed reaches it. */
   ngOnChanges({ block }: SimpleChanges): void {
@@ -92,10 +89,6 @@ export class CoreBlockComponent implements AfterViewChecked, OnChanges, OnDestro
       this.wasShown = instance ? instance.loaded !== false : this.loaded;
       this.element.classList.toggle('core-block-loads', !this.wasShown);
     }
-  }
-
-  ngOnDestroy(): void {
-    this.pluginsObserver.off();
   }
 
   /** The site may have given the block other contents or settings since. */

@@ -1,4 +1,4 @@
-import { Component, type OnDestroy, inject } from '@angular/core';
+import { Component, inject } from '@angular/core';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonHeader } from '@ionic/angular/ion-header';
 import { IonTitle } from '@ionic/angular/ion-title';
@@ -7,10 +7,9 @@ import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
-import { CoreEventsProvider } from '@providers/events';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavParams, CorePageVisibility } from '@providers/nav/page-view';
-import { CoreSitesProvider } from '@providers/sites';
+import { onSitePlugins } from '@providers/site-handlers';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
 
@@ -39,7 +38,7 @@ declare module '@classes/pages' {
   ],
   templateUrl: 'unsupported-module.html',
 })
-export class CoreCourseUnsupportedModulePage implements OnDestroy {
+export class CoreCourseUnsupportedModulePage {
   private readonly modules = inject(CoreCourseModuleDelegate);
   private readonly navCtrl = inject(CoreNavController);
   private readonly page = inject(CorePageVisibility);
@@ -50,14 +49,8 @@ export class CoreCourseUnsupportedModulePage implements OnDestroy {
   readonly module: CoreCourseModuleRecord = this.params.get('module') ?? ({} as CoreCourseModuleRecord);
   readonly courseId: number | undefined = this.params.get('courseId');
 
-  private readonly pluginsObserver = inject(CoreEventsProvider).on(
-    CoreEventsProvider.SITE_PLUGINS_LOADED,
-    () => void this.openIfKnown(),
-    inject(CoreSitesProvider).getCurrentSiteId(),
-  );
-
-  ngOnDestroy(): void {
-    this.pluginsObserver.off();
+  constructor() {
+    onSitePlugins(() => void this.openIfKnown());
   }
 
   expandDescription(): void {

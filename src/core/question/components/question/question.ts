@@ -5,7 +5,6 @@ import {
   EventEmitter,
   Injector,
   Input,
-  type OnDestroy,
   type OnInit,
   Output,
   ViewEncapsulation,
@@ -14,8 +13,7 @@ import {
 
 import { CoreDynamicComponent } from '@components/dynamic-component/dynamic-component';
 import { CoreTranslatePipe } from '@pipes/translate';
-import { CoreEventsProvider } from '@providers/events';
-import { CoreSitesProvider } from '@providers/sites';
+import { onSitePlugins } from '@providers/site-handlers';
 
 import { CoreQuestionBehaviourDelegate } from '../../providers/behaviour-delegate';
 import { CoreQuestionDelegate } from '../../providers/delegate';
@@ -35,7 +33,7 @@ import { CoreQuestionTextComponent } from '../text/text';
   encapsulation: ViewEncapsulation.None,
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
-export class CoreQuestionComponent implements OnInit, OnDestroy {
+export class CoreQuestionComponent implements OnInit {
   @Input({ required: true }) question!: CoreQuestionRecord;
   @Input() component?: string;
   @Input() componentId?: number;
@@ -62,12 +60,11 @@ export class CoreQuestionComponent implements OnInit, OnDestroy {
   private readonly delegate = inject(CoreQuestionDelegate);
   private readonly helper = inject(CoreQuestionHelperProvider);
   private readonly injector = inject(Injector);
-  /** A plugin of the site may bring the type after the question was drawn. */
-  private readonly pluginsObserver = inject(CoreEventsProvider).on(
-    CoreEventsProvider.SITE_PLUGINS_LOADED,
-    () => this.loaded && !this.componentClass && void this.findComponents(),
-    inject(CoreSitesProvider).getCurrentSiteId(),
-  );
+
+  constructor() {
+    // A plugin of the site may bring the type after the question was drawn.
+    onSitePlugins(() => this.loaded && !this.componentClass && void this.findComponents());
+  }
 
   async ngOnInit(): Promise<void> {
     const { question, component, componentId, attemptId, offlineEnabled, contextLevel, contextInstanceId, courseId } =
@@ -88,10 +85,6 @@ export class CoreQuestionComponent implements OnInit, OnDestroy {
     this.helper.loadCommonParts(question);
 
     await this.findComponents();
-  }
-
-  ngOnDestroy(): void {
-    this.pluginsObserver.off();
   }
 
   private async findComponents(): Promise<void> {

@@ -1,10 +1,9 @@
-import { Component, Injector, Input, type OnDestroy, type OnInit, inject } from '@angular/core';
+import { Component, Injector, Input, type OnInit, inject } from '@angular/core';
 import type { FormGroup } from '@angular/forms';
 
 import { type Flag, flag } from '@classes/flag';
 import { CoreDynamicComponent } from '@components/dynamic-component/dynamic-component';
-import { CoreEventsProvider } from '@providers/events';
-import { CoreSitesProvider } from '@providers/sites';
+import { onSitePlugins } from '@providers/site-handlers';
 
 import { CoreUserProfileFieldDelegate, type CoreUserProfileFieldRecord } from '../../providers/profile-field-delegate';
 
@@ -14,7 +13,7 @@ import { CoreUserProfileFieldDelegate, type CoreUserProfileFieldRecord } from '.
   imports: [CoreDynamicComponent],
   template: '<core-dynamic-component [component]="component" [data]="data" />',
 })
-export class CoreUserProfileFieldComponent implements OnDestroy, OnInit {
+export class CoreUserProfileFieldComponent implements OnInit {
   @Input() field?: CoreUserProfileFieldRecord | null;
   @Input({ transform: flag }) edit: Flag = false;
   @Input({ transform: flag }) signup: Flag = false;
@@ -30,12 +29,11 @@ export class CoreUserProfileFieldComponent implements OnDestroy, OnInit {
 
   private readonly delegate = inject(CoreUserProfileFieldDelegate);
   private readonly injector = inject(Injector);
-  /** The site may bring what shows the field after the record was drawn, which stays. */
-  private readonly pluginsObserver = inject(CoreEventsProvider).on(
-    CoreEventsProvider.SITE_PLUGINS_LOADED,
-    () => this.edit || void this.ngOnInit(),
-    inject(CoreSitesProvider).getCurrentSiteId(),
-  );
+
+  constructor() {
+    // The site may bring what shows the field after the record was drawn, which stays.
+    onSitePlugins(() => this.edit || void this.ngOnInit());
+  }
 
   async ngOnInit(): Promise<void> {
     const { field, edit, signup, form, registerAuth, contextLevel, contextInstanceId, courseId } = this;
@@ -43,9 +41,5 @@ export class CoreUserProfileFieldComponent implements OnDestroy, OnInit {
       this.data = { field, edit, signup, form, registerAuth, contextLevel, contextInstanceId, courseId };
       this.component = await this.delegate.getComponent(this.injector, field);
     }
-  }
-
-  ngOnDestroy(): void {
-    this.pluginsObserver.off();
   }
 }

@@ -1,10 +1,9 @@
-import { Component, Injector, Input, type OnDestroy, type OnInit, inject } from '@angular/core';
+import { Component, Injector, Input, type OnInit, inject } from '@angular/core';
 
 import type { CoreSiteFile } from '@classes/attachment';
+import { onSitePlugins } from '@providers/site-handlers';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
-import { CoreEventsProvider } from '@providers/events';
-import { CoreSitesProvider } from '@providers/sites';
 
 import { AddonModAssignProvider } from '../../providers/assign';
 import { AddonModAssignHelperProvider } from '../../providers/helper';
@@ -25,7 +24,7 @@ import { AddonModAssignPluginContentComponent } from '../plugin-content/plugin-c
   imports: [AddonModAssignPluginContentComponent, CoreComponentsModule, CorePipesModule],
   templateUrl: 'submission-plugin.html',
 })
-export class AddonModAssignSubmissionPluginComponent implements OnDestroy, OnInit {
+export class AddonModAssignSubmissionPluginComponent implements OnInit {
   @Input() assign!: AddonModAssignAssignRecord;
   @Input() submission?: AddonModAssignSubmissionRecord;
   @Input() plugin!: AddonModAssignPluginRecord;
@@ -46,12 +45,11 @@ export class AddonModAssignSubmissionPluginComponent implements OnDestroy, OnIni
   private readonly delegate = inject(AddonModAssignSubmissionDelegate);
   private readonly helper = inject(AddonModAssignHelperProvider);
   private readonly injector = inject(Injector);
-  /** The site may bring what shows the plugin after the record was drawn, which stays. */
-  private readonly pluginsObserver = inject(CoreEventsProvider).on(
-    CoreEventsProvider.SITE_PLUGINS_LOADED,
-    () => this.edit || void this.ngOnInit(),
-    inject(CoreSitesProvider).getCurrentSiteId(),
-  );
+
+  constructor() {
+    // The site may bring what shows the plugin after the record was drawn, which stays.
+    onSitePlugins(() => this.edit || void this.ngOnInit());
+  }
 
   async ngOnInit(): Promise<void> {
     const { assign, submission, plugin, edit, allowOffline, typed, formFiles } = this;
@@ -66,9 +64,5 @@ export class AddonModAssignSubmissionPluginComponent implements OnDestroy, OnIni
       this.notSupported = !this.delegate.isPluginSupported(plugin.type);
     }
     this.pluginLoaded = true;
-  }
-
-  ngOnDestroy(): void {
-    this.pluginsObserver.off();
   }
 }
