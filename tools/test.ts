@@ -14,8 +14,11 @@ import { makePhoneProjects } from './phone';
 
 const UNIT_REPORT = join(ROOT, '.cache/unit.json');
 const E2E_REPORT = join(ROOT, '.cache/e2e.json');
-/** Those of the browser tests have several processes each. With more of them all become slower. */
-const WORKERS = Math.max(1, Math.min(Math.ceil(availableParallelism() * 0.75), Math.floor(totalmem() / 2 ** 30)));
+const CORES = availableParallelism();
+const MOST_WORKERS = Math.max(1, Math.floor(totalmem() / 2 ** 30));
+const UNIT_WORKERS = Math.min(Math.ceil(CORES * 0.75), MOST_WORKERS);
+/** Each has several processes. With more of them no run ends sooner, but every test takes longer. */
+const BROWSER_WORKERS = Math.min(Math.ceil(CORES * 0.5), MOST_WORKERS);
 
 /** Where that is possible without asking anybody. */
 function install(name: string): void {
@@ -92,7 +95,7 @@ const [linted, unit] = await Promise.all([
     '--reporter=dot',
     '--reporter=json',
     `--outputFile.json=${UNIT_REPORT}`,
-    `--maxWorkers=${WORKERS}`,
+    `--maxWorkers=${UNIT_WORKERS}`,
   ]),
   buildAll(),
 ]);
@@ -100,7 +103,7 @@ const endToEnd =
   spawnSync(
     process.execPath,
     // What passes only at the second attempt is named below.
-    ['node_modules/@playwright/test/cli.js', 'test', `--workers=${WORKERS}`, '--retries=1'],
+    ['node_modules/@playwright/test/cli.js', 'test', `--workers=${BROWSER_WORKERS}`, '--retries=1'],
     { cwd: ROOT, stdio: 'inherit' },
   ).status === 0;
 

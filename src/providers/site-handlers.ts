@@ -30,8 +30,7 @@ export class CoreSiteHandlersProvider {
  * Calls back when plugins of the current site have brought new handlers, as long as the calling component is there: it may
  * have been drawn before they came.
  */
-export function onSitePlugins(callback: () => void): void {
-  const siteId = inject(CoreSitesProvider).getCurrentSiteId();
+export function onSitePlugins(callback: () => void, siteId = inject(CoreSitesProvider).getCurrentSiteId()): void {
   const observer = inject(CoreEventsProvider).on(CoreEventsProvider.SITE_PLUGINS_LOADED, callback, siteId);
   inject(DestroyRef).onDestroy(() => observer.off());
 }
