@@ -96,6 +96,27 @@ describe('links to a site', () => {
     expect(browse).not.toHaveBeenCalled();
   });
 
+  it.each([
+    [false, 1],
+    [true, 0],
+  ])('says that a link has failed only to those who have waited (given up: %s)', async (isAbandoned, messages) => {
+    const dialogs = services.get(CoreDomUtilsProvider);
+    const loading = { dismiss: vi.fn(), throwIfAbandoned: vi.fn(), isAbandoned: false };
+    vi.spyOn(dialogs, 'showModalLoading').mockReturnValue(loading);
+    const action = async (): Promise<void> => {
+      Object.assign(loading, { isAbandoned });
+      throw new Error('No answer');
+    };
+    delegate.registerHandler({
+      name: 'slow',
+      pattern: /^\/slow$/,
+      getActions: () => [{ message: '', icon: '', action }],
+    });
+
+    await helper.openTapped(`${site.url}/slow`, nav);
+    expect(dialogs.showErrorModal).toHaveBeenCalledTimes(messages);
+  });
+
   it('opens nothing behind a page over the stack that the user would rather keep', async () => {
     uncover.mockResolvedValueOnce(false);
     expect(await helper.handleLink(`${site.url}/mod/page/view.php?id=7`, undefined, nav)).toBe(true);

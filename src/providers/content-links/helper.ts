@@ -69,7 +69,10 @@ export class CoreContentLinksHelperProvider {
         await site?.openInBrowserWithAutoLoginIfSameSite(url);
       }
     } catch (error) {
-      this.domUtils.showErrorModal(error);
+      // Whoever didn't wait is doing something else by now.
+      if (!loading.isAbandoned) {
+        this.domUtils.showErrorModal(error);
+      }
     } finally {
       loading.dismiss();
     }

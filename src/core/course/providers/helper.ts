@@ -132,7 +132,10 @@ export class CoreCourseHelperProvider {
         await this.openModule(navCtrl, module, courseId, undefined, undefined, siteId);
       }
     } catch (error) {
-      this.domUtils.showErrorModalDefault(error, 'core.course.erroropenmodule', true);
+      // Whoever didn't wait is doing something else by now.
+      if (!loading.isAbandoned) {
+        this.domUtils.showErrorModalDefault(error, 'core.course.erroropenmodule', true);
+      }
     } finally {
       loading.dismiss();
     }
@@ -165,7 +168,10 @@ export class CoreCourseHelperProvider {
         await stack.push('CoreCoursesCoursePreviewPage', { course });
       }
     } catch (error) {
-      this.domUtils.showErrorModalDefault(error, 'core.course.errorgetcourse', true);
+      // Whoever didn't wait is doing something else by now.
+      if (!loading.isAbandoned) {
+        this.domUtils.showErrorModalDefault(error, 'core.course.errorgetcourse', true);
+      }
     } finally {
       loading.dismiss();
     }

@@ -135,6 +135,24 @@ test('starring and hiding change the record and what the site gives next', async
   expect(course.hidden).toBe(true);
 });
 
+test.each([
+  [false, 2],
+  [true, 0],
+])(
+  'a course or activity that fails to open says so only to those who have waited (given up: %s)',
+  async (isAbandoned, messages) => {
+    const dialogs = services.get(CoreDomUtilsProvider);
+    vi.mocked(dialogs.showModalLoading).mockReturnValue({ dismiss: vi.fn(), throwIfAbandoned: vi.fn(), isAbandoned });
+    vi.mocked(dialogs.showErrorModalDefault).mockClear();
+    const helper = services.get(CoreCourseHelperProvider);
+    site.faults.set('*', { kind: 'drop' });
+
+    await helper.getAndOpenModule(undefined, 99999);
+    await helper.getAndOpenCourse(undefined, 99999);
+    expect(dialogs.showErrorModalDefault).toHaveBeenCalledTimes(messages);
+  },
+);
+
 describe('downloading a list', () => {
   const list = [{ id: 2 }, { id: 3 }, { id: 4 }, { id: 5 }];
   const prefetch = vi.fn();
