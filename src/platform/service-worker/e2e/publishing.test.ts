@@ -125,7 +125,7 @@ async function update(page: Page): Promise<string> {
   return page.evaluate(async () => {
     const registration = (await navigator.serviceWorker.getRegistration())!;
     await registration.update().catch(() => undefined);
-    const worker = registration.installing;
+    const worker = registration.installing ?? registration.waiting;
     while (worker && !['activated', 'redundant'].includes(worker.state)) {
       await new Promise((resolve) => worker.addEventListener('statechange', resolve, { once: true }));
     }
@@ -157,7 +157,7 @@ async function takeNew(page: Page, host: Host, isQuiet = false): Promise<void> {
     await expect.poll(isActive, { timeout: 180000 }).toBe(true);
   } finally {
     clearInterval(timer);
-    await session.detach();
+    await session.detach().catch(() => undefined);
   }
 }
 

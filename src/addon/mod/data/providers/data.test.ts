@@ -155,6 +155,14 @@ test('a site gives and takes only what role, group, limit and hour allow', async
   expect(['ada', 'mina'].map(mayRead)).toEqual([true, false]);
 });
 
+/** The site gives fewer entries at once than a download asks for. */
+function giveAtOnce(most: number): void {
+  const { mod_data_get_entries: give } = practice.functions!;
+  vi.spyOn(practice.functions!, 'mod_data_get_entries').mockImplementation((query, context) =>
+    give!({ ...query, count: Math.min(query.count, most) }, context),
+  );
+}
+
 test.each([
   { atOnce: 50, calls: 20 },
   { atOnce: 20, calls: 60 },
@@ -186,10 +194,7 @@ test.each([
     ];
   };
   const online = await walk();
-  const { mod_data_get_entries: give } = practice.functions!;
-  vi.spyOn(practice.functions!, 'mod_data_get_entries').mockImplementation((query, context) =>
-    give!({ ...query, count: Math.min(query.count, limit.atOnce) }, context),
-  );
+  giveAtOnce(limit.atOnce);
   const before = site.calls.length;
 
   // Its files are downloaded as those of any other activity.
@@ -264,6 +269,45 @@ test('what the site has said since a download comes first, and the rest goes on 
   site.faults.set('*', { kind: 'drop' });
   expect((await read(0)).slice(1)).toEqual(now.slice(0, -1));
   site.faults.clear();
+});
+
+test('a download that breaks off leaves the earlier one whole, with what the user has done meanwhile', async () => {
+  const services = createServices();
+  services.get(CoreFeaturesProvider).add([AddonModDataModule]);
+  const sites = services.get(CoreSitesProvider);
+  const { siteUrl, token } = await sites.getUserToken(site.url, 'ada', 'practice');
+  const siteId = await sites.newSite(siteUrl, token);
+  const databases = services.get(AddonModDataProvider);
+  const { id, instance: databaseid, name, course, data } = place('Herbarium');
+  data.entries.splice(0, data.entries.length - 60);
+  data.entries.forEach(({ contents }: any) => Object.values<any>(contents).forEach((content) => delete content.files));
+  giveAtOnce(20);
+  const download = () =>
+    services
+      .get(AddonModDataPrefetchHandler)
+      .prefetch({ id, instance: databaseid, name, modname: 'data' } as any, course, true, undefined, siteId);
+  await download();
+
+  const values = { [`f_${data.fields[0].id}`]: 'Elm' };
+  const account = await sites.getSite(siteId);
+  const { read } = account;
+  let parts = 0;
+  vi.spyOn(account, 'read').mockImplementation(async (...call) => {
+    parts += call[0] === 'mod_data_get_entries' ? 1 : 0;
+    if (parts === 2) {
+      const { entry } = await site.callAs('ada', 'mod_data_add_entry', { databaseid, groupid: 0, values });
+      await databases.entryAdded(entry, siteId);
+    } else if (parts === 3) {
+      site.faults.set('*', { kind: 'drop' });
+    }
+
+    return read.apply(account, call);
+  });
+  await expect(download()).rejects.toThrow();
+
+  const pages = [0, 1, 2].map((page) => databases.getEntries(databaseid, 0, { ...NO_SEARCH, page }, siteId));
+  const shown = (await Promise.all(pages)).flatMap(({ entries }) => entries.map((entry) => entry.id));
+  expect(shown).toEqual(data.entries.map((entry: any) => entry.id).reverse());
 });
 
 test('an approval that was taken back stays so when the site has failed over an earlier change', async () => {

@@ -278,27 +278,42 @@ export class AddonModDataProvider {
   }
 }
 
-/** A stored part is found by its place, so it has to be whole, though the site may give fewer entries at once. */
+/**
+ * Reads a part of all entries. The site may give fewer at once, but stored parts are found by their places, so each has to be
+ * whole. What the user changes meanwhile is in the stored one only.
+ */
 async function readPart(
   query: AddonModDataEntriesQuery,
   site: CoreSite,
   preSets: CoreSiteWSPreSets,
 ): Promise<AddonModDataEntriesAnswer> {
+  const add = (answer: AddonModDataEntriesAnswer, { entries, ratinginfo }: AddonModDataEntriesAnswer): void => {
+    answer.entries = addRows(answer.entries, entries, ({ id }) => id);
+    answer.ratinginfo?.items.push(...(ratinginfo?.items ?? []));
+  };
+  const addToStored = (more: AddonModDataEntriesAnswer): Promise<void> =>
+    site.amendWsCache('mod_data_get_entries', query, (stored) => add(stored, more));
+
+  const older = await site.getStoredAnswer('mod_data_get_entries', query);
   const part = await site.read('mod_data_get_entries', query, preSets);
-  const given = part.entries.length;
   const wanted = Math.min(query.count, part.total - query.from);
-  while (part.entries.length < wanted) {
-    const { length } = part.entries;
-    const next = { ...query, from: query.from + length, count: wanted - length };
-    const { entries, ratinginfo } = await site.read('mod_data_get_entries', next, preSets);
-    if (!entries.length) {
-      break;
+  try {
+    for (let given = part.entries.length; given < wanted;) {
+      const next = { ...query, from: query.from + given, count: wanted - given };
+      const more = await site.read('mod_data_get_entries', next, { ...preSets, saveToCache: false });
+      if (!more.entries.length) {
+        break;
+      }
+      given += more.entries.length;
+      add(part, more);
+      await addToStored(more);
     }
-    part.entries.push(...entries);
-    part.ratinginfo?.items.push(...(ratinginfo?.items ?? []));
-  }
-  if (part.entries.length > given) {
-    await site.storeInWsCache('mod_data_get_entries', query, part);
+  } catch (error) {
+    // An earlier download stays whole.
+    if (older) {
+      await addToStored(older);
+    }
+    throw error;
   }
 
   return part;
