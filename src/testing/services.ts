@@ -32,8 +32,10 @@ import {
   SplashScreen,
 } from '@platform/plugins';
 import { CoreSecrets } from '@platform/secrets';
+import { type CoreFeature, CoreFeaturesProvider } from '@providers/features';
 import { CoreAnnouncer } from '@providers/nav/announcer';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
+import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreUnzipper } from '@providers/unzipper';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
@@ -144,6 +146,20 @@ export function createServices(providers: Provider[] = []): Injector {
       ...providers,
     ] as never,
   });
+}
+
+/** The services of a user who has signed in to a site. */
+export async function createSignedIn(
+  { url }: { url: string },
+  username: string,
+  features: CoreFeature[],
+): Promise<{ services: Injector; siteId: string }> {
+  const services = createServices();
+  services.get(CoreFeaturesProvider).add(features);
+  const sites = services.get(CoreSitesProvider);
+  const { siteUrl, token } = await sites.getUserToken(url, username, 'practice');
+
+  return { services, siteId: await sites.newSite(siteUrl, token) };
 }
 
 /** Texts are their own keys in tests, with parameters behind them. */

@@ -1,15 +1,16 @@
 // @vitest-environment jsdom
+import type { Injector } from '@angular/core';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
+import type { CoreCourseModuleRecord } from '@core/course/server';
 import { CoreAppProvider } from '@providers/app';
-import { CoreFeaturesProvider } from '@providers/features';
 import { CoreFileProvider } from '@providers/file';
 import { CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
 import { PracticeSite } from '@site/server';
 
 import { walkOffline } from '../../../../testing/offline-walk';
-import { createServices } from '../../../../testing/services';
+import { createSignedIn } from '../../../../testing/services';
 import { AddonModDataModule } from '../data.module';
 import practice from '../practice';
 import type { AddonModDataEntriesQuery } from '../server';
@@ -40,6 +41,13 @@ afterEach(async () => {
 
 function place(name: string) {
   return site.world.getModules('data').find((module) => module.name === name)!;
+}
+
+function download(services: Injector, siteId: string): Promise<void> {
+  const { id, instance, name, course } = place('Herbarium');
+  const module = { id, instance, name, modname: 'data' } as CoreCourseModuleRecord;
+
+  return services.get(AddonModDataPrefetchHandler).prefetch(module, course, true, undefined, siteId);
 }
 
 function workFor(name: string, control: string, tree: string): AddonModDataWork {
@@ -167,13 +175,10 @@ test.each([
   { atOnce: 50, calls: 20 },
   { atOnce: 20, calls: 60 },
 ])('a thousand entries are there without a connection, also where a site gives $atOnce at once', async (limit) => {
-  const services = createServices();
-  services.get(CoreFeaturesProvider).add([AddonModDataModule]);
+  const { services, siteId } = await createSignedIn(site, 'ada', [AddonModDataModule]);
   const sites = services.get(CoreSitesProvider);
-  const { siteUrl, token } = await sites.getUserToken(site.url, 'ada', 'practice');
-  const siteId = await sites.newSite(siteUrl, token);
   const databases = services.get(AddonModDataProvider);
-  const { id, instance, name, data } = place('Herbarium');
+  const { id, instance, data } = place('Herbarium');
   const { course } = site.world.getModule(id)!;
   const [group] = course.groups;
   Object.assign(data, { assessed: 1, scale: 5 });
@@ -199,9 +204,7 @@ test.each([
 
   // Its files are downloaded as those of any other activity.
   data.entries.forEach(({ contents }: any) => Object.values<any>(contents).forEach((content) => delete content.files));
-  await services
-    .get(AddonModDataPrefetchHandler)
-    .prefetch({ id, instance, name, modname: 'data' } as any, course.id, true, undefined, siteId);
+  await download(services, siteId);
   const calls = site.calls.slice(before);
   expect(calls.filter((call) => call.startsWith('mod_data_get_entr'))).toHaveLength(limit.calls);
 
@@ -217,12 +220,9 @@ test.each([
 });
 
 test('what the site has said since a download comes first, and the rest goes on from there', async () => {
-  const services = createServices();
-  services.get(CoreFeaturesProvider).add([AddonModDataModule]);
+  const { services, siteId } = await createSignedIn(site, 'ada', [AddonModDataModule]);
   const sites = services.get(CoreSitesProvider);
-  const { siteUrl, token } = await sites.getUserToken(site.url, 'ada', 'practice');
-  const siteId = await sites.newSite(siteUrl, token);
-  const { id, instance, name, data } = place('Herbarium');
+  const { instance, data } = place('Herbarium');
   data.entries.splice(0, data.entries.length - 60);
   const add = () =>
     site.callAs('ada', 'mod_data_add_entry', {
@@ -230,10 +230,6 @@ test('what the site has said since a download comes first, and the rest goes on 
       groupid: 0,
       values: { [`f_${data.fields[0].id}`]: 'Elm' },
     });
-  const download = () =>
-    services
-      .get(AddonModDataPrefetchHandler)
-      .prefetch({ id, instance, name, modname: 'data' } as any, place('Herbarium').course, true, undefined, siteId);
   const onNewer = vi.fn();
   const read = async (page: number) => {
     const { entries } = await services
@@ -243,7 +239,7 @@ test('what the site has said since a download comes first, and the rest goes on 
     return entries.map((entry) => entry.id);
   };
 
-  await download();
+  await download(services, siteId);
   const old = await read(0);
   await read(1);
   await vi.waitFor(() => expect(onNewer).toHaveBeenCalledTimes(2));
@@ -265,28 +261,21 @@ test('what the site has said since a download comes first, and the rest goes on 
   isOnline.mockRestore();
   site.faults.clear();
   await add();
-  await download();
+  await download(services, siteId);
   site.faults.set('*', { kind: 'drop' });
   expect((await read(0)).slice(1)).toEqual(now.slice(0, -1));
   site.faults.clear();
 });
 
 test('a download that breaks off leaves the earlier one whole, with what the user has done meanwhile', async () => {
-  const services = createServices();
-  services.get(CoreFeaturesProvider).add([AddonModDataModule]);
+  const { services, siteId } = await createSignedIn(site, 'ada', [AddonModDataModule]);
   const sites = services.get(CoreSitesProvider);
-  const { siteUrl, token } = await sites.getUserToken(site.url, 'ada', 'practice');
-  const siteId = await sites.newSite(siteUrl, token);
   const databases = services.get(AddonModDataProvider);
-  const { id, instance: databaseid, name, course, data } = place('Herbarium');
+  const { instance: databaseid, data } = place('Herbarium');
   data.entries.splice(0, data.entries.length - 60);
   data.entries.forEach(({ contents }: any) => Object.values<any>(contents).forEach((content) => delete content.files));
   giveAtOnce(20);
-  const download = () =>
-    services
-      .get(AddonModDataPrefetchHandler)
-      .prefetch({ id, instance: databaseid, name, modname: 'data' } as any, course, true, undefined, siteId);
-  await download();
+  await download(services, siteId);
 
   const values = { [`f_${data.fields[0].id}`]: 'Elm' };
   const account = await sites.getSite(siteId);
@@ -303,7 +292,7 @@ test('a download that breaks off leaves the earlier one whole, with what the use
 
     return read.apply(account, call);
   });
-  await expect(download()).rejects.toThrow();
+  await expect(download(services, siteId)).rejects.toThrow();
 
   const pages = [0, 1, 2].map((page) => databases.getEntries(databaseid, 0, { ...NO_SEARCH, page }, siteId));
   const shown = (await Promise.all(pages)).flatMap(({ entries }) => entries.map((entry) => entry.id));
@@ -313,11 +302,7 @@ test('a download that breaks off leaves the earlier one whole, with what the use
 test('an approval that was taken back stays so when the site has failed over an earlier change', async () => {
   const { id: cmid, instance: databaseid, data, name } = place('Herbarium');
   const entry = data.entries.find(({ approved }: any) => approved);
-  const services = createServices();
-  services.get(CoreFeaturesProvider).add([AddonModDataModule]);
-  const sites = services.get(CoreSitesProvider);
-  const { siteUrl, token } = await sites.getUserToken(site.url, 'ada', 'practice');
-  const siteId = await sites.newSite(siteUrl, token);
+  const { services, siteId } = await createSignedIn(site, 'ada', [AddonModDataModule]);
   const queue = services.get(CoreOfflineQueue);
   const act = (action: AddonModDataWork['action'], values = {}) =>
     services
@@ -336,11 +321,7 @@ test('an approval that was taken back stays so when the site has failed over an 
 
 test('a file arrives whose field was added while its form was open', async () => {
   const { data } = place('Herbarium');
-  const services = createServices();
-  services.get(CoreFeaturesProvider).add([AddonModDataModule]);
-  const sites = services.get(CoreSitesProvider);
-  const { siteUrl, token } = await sites.getUserToken(site.url, 'ada', 'practice');
-  const siteId = await sites.newSite(siteUrl, token);
+  const { services, siteId } = await createSignedIn(site, 'ada', [AddonModDataModule]);
   const [name, drawing] = [data.fields[0], data.fields.at(-1)];
   const file = await services.get(CoreFileProvider).writeFile('tmp/leaf.jpg', 'leaf');
 
@@ -402,11 +383,7 @@ test('whatever goes wrong, what was done last with an entry holds', { timeout: 1
 });
 
 test('a database opens that was added since the list of its course was stored', async () => {
-  const services = createServices();
-  services.get(CoreFeaturesProvider).add([AddonModDataModule]);
-  const sites = services.get(CoreSitesProvider);
-  const { siteUrl, token } = await sites.getUserToken(site.url, 'mina', 'practice');
-  const siteId = await sites.newSite(siteUrl, token);
+  const { services, siteId } = await createSignedIn(site, 'mina', [AddonModDataModule]);
   const databases = services.get(AddonModDataProvider);
   const { id, course, data } = place('Herbarium');
   await databases.getDatabase(course, id, siteId);

@@ -1,12 +1,11 @@
 import { expect, test } from 'vitest';
 
 import { CoreAppProvider } from '@providers/app';
-import { CoreFeaturesProvider } from '@providers/features';
 import { CoreSitesProvider } from '@providers/sites';
 import { PracticeSite } from '@site/server';
 
 import { walkOffline } from '../../../../testing/offline-walk';
-import { createServices } from '../../../../testing/services';
+import { createSignedIn } from '../../../../testing/services';
 import { AddonModGlossaryModule } from '../glossary.module';
 import type { AddonModGlossaryMode } from '../server';
 import { AddonModGlossaryProvider } from './glossary';
@@ -54,11 +53,7 @@ test('whatever goes wrong, each entry arrives once and is never its own duplicat
 
 test('a downloaded glossary has the same orders without a connection', async () => {
   const site = await PracticeSite.start({ content: ['addon/mod/glossary'] });
-  const services = createServices();
-  services.get(CoreFeaturesProvider).add([AddonModGlossaryModule]);
-  const sites = services.get(CoreSitesProvider);
-  const { siteUrl, token } = await sites.getUserToken(site.url, 'lea', 'practice');
-  const siteId = await sites.newSite(siteUrl, token);
+  const { services, siteId } = await createSignedIn(site, 'lea', [AddonModGlossaryModule]);
   const [place] = site.world.getModules('glossary');
   const module = { id: place.id, instance: place.instance, name: place.name, modname: 'glossary' } as any;
   const glossaries = services.get(AddonModGlossaryProvider);
@@ -92,11 +87,8 @@ test('a downloaded glossary has the same orders without a connection', async () 
 
 test('pages that were seen on different days leave no word out, and none stands there twice', async () => {
   const site = await PracticeSite.start({ content: ['addon/mod/glossary'] });
-  const services = createServices();
-  services.get(CoreFeaturesProvider).add([AddonModGlossaryModule]);
+  const { services, siteId } = await createSignedIn(site, 'lea', [AddonModGlossaryModule]);
   const sites = services.get(CoreSitesProvider);
-  const { siteUrl, token } = await sites.getUserToken(site.url, 'lea', 'practice');
-  const siteId = await sites.newSite(siteUrl, token);
   const place = site.world.getModules('glossary').find(({ name }) => name === 'Ten thousand words')!;
   const { entries } = place.data;
   entries.splice(120);
