@@ -1,3 +1,4 @@
+import { expectRead } from '../../../testing/application';
 import { expect, test } from '../../../testing/e2e';
 
 test('without a connection users write to people and groups whose messages this device has never shown', async ({
@@ -8,9 +9,8 @@ test('without a connection users write to people and groups whose messages this 
 }) => {
   await signIn();
   await app.getByRole('tab', { name: 'Messages' }).click();
-  await app.getByRole('button', { name: /^Groups/ }).click();
-  const group = app.getByRole('button', { name: /Reading circle/ });
-  await expect(group).toBeVisible();
+  await expect(app.getByRole('button', { name: /blue book/ })).toBeVisible();
+  await expectRead(app, '"section":"group"');
   await app.getByRole('button', { name: 'Contacts' }).click();
   await app.getByRole('tab', { name: 'Requests' }).click();
   const lea = app.getByRole('button', { name: /^Lea/ });
@@ -30,7 +30,8 @@ test('without a connection users write to people and groups whose messages this 
   await expect(page.getByText("Earlier messages can't be shown")).toBeVisible();
   await app.goBack();
   await app.goBack();
-  await group.click();
+  await app.getByRole('button', { name: /^Groups/ }).click();
+  await app.getByRole('button', { name: /Reading circle/ }).click();
   await write('Hello all');
 
   await context.setOffline(false);

@@ -118,6 +118,8 @@ export class AddonMessagesGroupConversationsPage implements OnInit {
     if (first && this.splitView?.isOn() && !this.hasSelected) {
       await this.gotoConversation(first);
     }
+    // Without a connection they can be opened later, too.
+    this.sections.filter(({ list }) => !list.loaded).forEach(({ list }) => void list.load());
   }
 
   /** Whoever looks here expects a message of this moment. */
@@ -194,9 +196,8 @@ export class AddonMessagesGroupConversationsPage implements OnInit {
 
   private expand(wanted?: Section): void {
     this.sections.forEach((section) => (section.expanded = section === wanted));
-    if (wanted && !wanted.list.loaded) {
-      void wanted.list.load();
-    }
+    // It may have been loaded long ago, or in vain.
+    void (wanted?.list.error ? wanted.list.tryAgain() : wanted?.list.load());
   }
 
   private show({ sections }: Overview): void {
