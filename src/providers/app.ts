@@ -61,6 +61,11 @@ export class CoreAppProvider {
     return matchMedia(WIDE).matches;
   }
 
+  /** Whether the keyboard is usually on the screen, where the enter key is the only one for a new line. */
+  hasScreenKeyboard(): boolean {
+    return this.isMobile() || matchMedia('(pointer: coarse)').matches;
+  }
+
   isOnline(): boolean {
     return this.network.type !== Connection.NONE;
   }

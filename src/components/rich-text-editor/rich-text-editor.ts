@@ -103,7 +103,7 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
 
   constructor() {
     const app = inject(CoreAppProvider);
-    this.isPhone = !app.isWide() && (app.isMobile() || matchMedia('(pointer: coarse)').matches);
+    this.isPhone = !app.isWide() && app.hasScreenKeyboard();
     this.rteEnabled = this.domUtils.isRichTextEditorSupported();
     // Few people want the plain field; everybody else should not see it first.
     this.config

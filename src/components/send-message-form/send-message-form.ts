@@ -60,8 +60,7 @@ export class CoreSendMessageFormComponent implements OnChanges, OnDestroy {
   );
 
   constructor() {
-    // On a phone there is no other key for a new line.
-    this.sendOnEnter = !this.app.isMobile();
+    this.sendOnEnter = !this.app.hasScreenKeyboard();
     inject(CoreConfigProvider)
       .get(CoreConstants.SETTINGS_SEND_ON_ENTER, this.sendOnEnter)
       .then((value) => (this.sendOnEnter = this.utils.isTrueOrOne(value)))

@@ -284,6 +284,31 @@ test('preferences show what the site holds after a failure', async ({ app, signI
   await expect(other).toBeChecked();
 });
 
+test.describe('with a keyboard on the screen', () => {
+  test.use({ hasTouch: true, isMobile: true });
+
+  test('the enter key makes a new line until somebody wants it to send', async ({ app, signIn }) => {
+    await signIn();
+    await app.getByRole('tab', { name: 'Messages' }).click();
+    await app.getByRole('button', { name: /blue book/ }).click();
+    const field = app.getByPlaceholder('New message');
+    await field.fill('One');
+    await field.press('Enter');
+    await expect(field).toHaveValue('One\n');
+    await app.goBack();
+
+    await app.getByRole('button', { name: 'Message preferences' }).click();
+    const choice = app.getByRole('switch', { name: 'Send with the Enter key' });
+    await expect(choice).not.toBeChecked();
+    await choice.click();
+    await app.goBack();
+    await app.getByRole('button', { name: /blue book/ }).click();
+    await expect(field).toHaveValue('One\n');
+    await field.press('Enter');
+    await expect(field).toHaveValue('');
+  });
+});
+
 test.describe('on a wide screen', () => {
   test.use({ viewport: { width: 1280, height: 800 } });
 

@@ -109,9 +109,10 @@ export class AddonMessagesSettingsPage implements OnInit {
   ngOnInit(): void {
     // Not what is stored: a change takes along the others that are shown, and they may have been changed elsewhere.
     void this.preferences.refresh();
+    const isUsual = !this.app.hasScreenKeyboard();
     void this.config
-      .get<boolean | number>(CoreConstants.SETTINGS_SEND_ON_ENTER, this.isDesktop)
-      .catch(() => this.isDesktop)
+      .get<boolean | number>(CoreConstants.SETTINGS_SEND_ON_ENTER, isUsual)
+      .catch(() => isUsual)
       .then((isOn) => (this.sendOnEnter = !!isOn));
   }
 
