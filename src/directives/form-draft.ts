@@ -22,7 +22,8 @@ const LAG = 500;
 
 /**
  * Keeps what one part of a form holds until the part is closed: by then it has been sent, stored or given up. Only what
- * a reload, a crash or the system has cut short is there the next time. Made while a component is constructed.
+ * a reload, a crash or the system has cut short is there the next time, unless `staysOnClose`. Made while a component is
+ * constructed.
  */
 export class CoreFormDraft<T> {
   private readonly isIdle = !!inject(CORE_FORM_AROUND, { optional: true });
@@ -39,8 +40,14 @@ export class CoreFormDraft<T> {
   private isKept = false;
   private timer?: ReturnType<typeof setTimeout>;
 
-  /** @param ignored Names of page parameters that only fill the form in. */
-  constructor(private readonly ignored: string[] = []) {
+  /**
+   * @param ignored Names of page parameters that only fill the form in.
+   * @param staysOnClose Whoever leaves the page goes on writing the next time.
+   */
+  constructor(
+    private readonly ignored: string[] = [],
+    staysOnClose = false,
+  ) {
     const save = (): void => this.save();
     const ask = (event: Event): void => {
       this.save();
@@ -57,7 +64,7 @@ export class CoreFormDraft<T> {
       document.removeEventListener('visibilitychange', save);
       removeEventListener('beforeunload', ask);
       // After the session has ended, the user can continue later.
-      if (this.siteId === this.sites.getCurrentSiteId()) {
+      if (!staysOnClose && this.siteId === this.sites.getCurrentSiteId()) {
         this.set(undefined);
       }
       this.save();

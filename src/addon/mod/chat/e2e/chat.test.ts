@@ -50,6 +50,17 @@ test('two people talk, also after a gap, a lost answer and the end of a session'
   await app.getByText('Each group by itself').click();
   await app.getByRole('button', { name: 'Enter the chat' }).click();
   await expect(field).toHaveValue('Half a');
+
+  await app.goBack();
+  await app.goBack();
+  await app.getByText('Questions before the exam').click();
+  await app.getByRole('button', { name: 'Enter the chat' }).click();
+  await field.fill('Something else');
+  await app.goBack();
+  await app.goBack();
+  await app.getByText('Each group by itself').click();
+  await app.getByRole('button', { name: 'Enter the chat' }).click();
+  await expect(field).toHaveValue('Half a');
 });
 
 test('a teacher reads past sessions, each group by itself', async ({ app, openCourse }) => {

@@ -96,7 +96,7 @@ export class AddonModChatChatPage implements OnDestroy, OnInit {
     }
   });
 
-  private readonly draft = new CoreFormDraft<string>();
+  private readonly draft = new CoreFormDraft<string>(['title'], true);
   private text = '';
   private sessionId = '';
   private lastTime = 0;
@@ -133,6 +133,10 @@ export class AddonModChatChatPage implements OnDestroy, OnInit {
   ngOnDestroy(): void {
     this.onlineObserver.unsubscribe();
     this.stopPolling();
+    if (this.sending) {
+      // What is on its way would stand in the field again, and could be sent twice.
+      this.draft.set(this.newMessage || undefined);
+    }
   }
 
   ionViewDidEnter(): void {
