@@ -121,7 +121,8 @@ test('a search and its pages begin at the first, and single entries follow one a
 
   const search = async (text: string): Promise<void> => {
     await app.getByRole('button', { name: 'Search', exact: true }).first().click();
-    await app.getByRole('searchbox').fill(text);
+    await expect(app.getByRole('searchbox')).toBeFocused();
+    await app.keyboard.type(text);
     await app.keyboard.press('Enter');
   };
   await search('English oak');

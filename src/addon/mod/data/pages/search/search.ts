@@ -7,6 +7,7 @@ import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
 import { CoreComponentsModule } from '.@components/components.module';
+import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreModalRef } from '@providers/nav/navigator';
 import { CoreNavParams } from '@providers/nav/page-view';
@@ -34,6 +35,7 @@ declare module '@classes/pages' {
   imports: [
     AddonModDataTemplateComponent,
     CoreComponentsModule,
+    CoreDirectivesModule,
     CorePipesModule,
     FormsModule,
     IonContent,
