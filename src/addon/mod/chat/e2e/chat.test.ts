@@ -61,6 +61,11 @@ test('two people talk, also after a gap, a lost answer and the end of a session'
   await app.getByText('Each group by itself').click();
   await app.getByRole('button', { name: 'Enter the chat' }).click();
   await expect(field).toHaveValue('Half a');
+  await site.callAs('lea', 'mod_chat_login_user', { chatid: chat.instance });
+  await app.getByRole('button', { name: 'Current users' }).click();
+  await app.getByRole('button', { name: 'Talk', exact: true }).click();
+  await expect(field).toBeFocused();
+  await expect(field).toHaveValue(/: Half a$/);
 });
 
 test('a teacher reads past sessions, each group by itself', async ({ app, openCourse }) => {

@@ -1,4 +1,4 @@
-import { Component, NgZone, type OnDestroy, type OnInit, ViewChild, inject } from '@angular/core';
+import { Component, ElementRef, NgZone, type OnDestroy, type OnInit, ViewChild, inject } from '@angular/core';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonFooter } from '@ionic/angular/ion-footer';
 import { IonHeader } from '@ionic/angular/ion-header';
@@ -81,6 +81,7 @@ export class AddonModChatChatPage implements OnDestroy, OnInit {
   private readonly app = inject(CoreAppProvider);
   private readonly chats = inject(AddonModChatProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly helper = inject(AddonModChatHelperProvider);
   private readonly logger = inject(CoreLoggerProvider).getInstance('AddonModChatChatPage');
   private readonly navigator = inject(CoreNavigatorProvider);
@@ -214,6 +215,7 @@ export class AddonModChatChatPage implements OnDestroy, OnInit {
     const { talkTo, beepTo } = (data ?? {}) as Partial<AddonModChatUsersResult>;
     if (talkTo) {
       this.newMessage = `${talkTo}: ${this.newMessage}`;
+      void this.announcer.moveFocusTo(() => this.element.querySelector('textarea'));
     } else if (beepTo) {
       await this.sendMessage('', beepTo);
     }
