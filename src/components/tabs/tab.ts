@@ -2,6 +2,7 @@ import { NgTemplateOutlet } from '@angular/common';
 import {
   Component,
   ContentChild,
+  type DoCheck,
   ElementRef,
   EventEmitter,
   Input,
@@ -48,10 +49,10 @@ let lastId = 0;
     '[hidden]': '!selected() && !tabs.allOpen()',
     '[class.core-tab-grows]': 'tabs.parentScrollable',
     // The keyboard scrolls only what can have the focus.
-    '[attr.tabindex]': 'tabs.parentScrollable ? null : 0',
+    '[attr.tabindex]': 'scrolls ? 0 : null',
   },
 })
-export class CoreTabComponent implements OnInit, OnChanges, OnDestroy {
+export class CoreTabComponent implements DoCheck, OnInit, OnChanges, OnDestroy {
   /** Ready text of the label. */
   @Input() title?: string;
   @Input() icon?: string;
@@ -77,6 +78,8 @@ export class CoreTabComponent implements OnInit, OnChanges, OnDestroy {
 
   private readonly parent = inject(CoreTabComponent, { optional: true, skipSelf: true });
   protected readonly tabs = inject(CoreTabsComponent);
+  /** By itself. A content area in it scrolls on its own, and would get no keys if the tab took the focus. */
+  protected scrolls = false;
 
   /** Whether the user can see the tab: it may stand in a tab itself. */
   isShown(): boolean {
@@ -90,6 +93,10 @@ export class CoreTabComponent implements OnInit, OnChanges, OnDestroy {
   ngOnChanges(): void {
     // The other tabs get their values in the same pass.
     queueMicrotask(() => this.tabs.update());
+  }
+
+  ngDoCheck(): void {
+    this.scrolls = !this.tabs.parentScrollable && !this.element.querySelector('ion-content');
   }
 
   /** Called by the bar. */

@@ -10,9 +10,15 @@ test('tabs build what is opened, keep it, and follow the tabs that come and go',
   await expect(tab('Contents')).toHaveAttribute('aria-selected', 'true');
   await expect(labels).toHaveText(['Contents', /Participants\s*3/, 'Closed', 'Competencies and learning plans']);
   await app.getByRole('textbox', { name: 'Note' }).fill('half a thought');
+  await app.getByText('Line 2', { exact: true }).click();
+  await app.keyboard.press('End');
+  await expect(app.getByText('Line 60', { exact: true })).toBeInViewport();
 
   await tab('Participants').click();
   await expect(app.getByText('Everybody in the course')).toBeVisible();
+  await app.keyboard.press('Tab');
+  await app.keyboard.press('End');
+  await expect(app.getByText('Participant 60', { exact: true })).toBeInViewport();
   await expect(app.getByRole('textbox', { name: 'Note' })).toBeHidden();
   await tab('Closed').click({ force: true });
   await expect(app.getByText('Everybody in the course')).toBeVisible();
