@@ -348,7 +348,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
   }
 
   /** The site has the whole attempt, or the device keeps it until then. */
-  finished(synced: boolean): void {
+  finished(synced: boolean, isTimeUp = false): void {
     if (this.forceLeave) {
       return;
     }
@@ -357,7 +357,14 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
       { quizId: this.quizId, attemptId: this.attempt!.id, synced },
       this.siteId,
     );
-    this.announcer.say(synced ? 'core.form.sent' : this.offlineQueue.waitingText, true);
+    if (synced && isTimeUp) {
+      // Somebody was still typing, and the page goes away.
+      const isOverdue = this.attempt!.state === AddonModQuizProvider.ATTEMPT_OVERDUE;
+      const text = isOverdue ? 'addon.mod_quiz.overduewarning' : 'addon.mod_quiz.timeupsent';
+      this.domUtils.showToast(text, true, 4000, '', false);
+    } else {
+      this.announcer.say(synced ? 'core.form.sent' : this.offlineQueue.waitingText, true);
+    }
     if (synced) {
       this.leave();
     }
@@ -371,7 +378,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     } else if (this.timeUpCalled && state === AddonModQuizProvider.ATTEMPT_IN_PROGRESS) {
       this.leave();
     } else {
-      this.finished(true);
+      this.finished(true, this.timeUpCalled);
     }
   }
 
@@ -669,7 +676,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
       } else if (state === AddonModQuizProvider.ATTEMPT_ABANDONED) {
         this.refused(this.translate.instant('addon.mod_quiz.toolate'));
       } else {
-        this.finished(true);
+        this.finished(true, timeUp);
       }
     } finally {
       if (!this.forceLeave && this.showsQuestions) {
@@ -711,7 +718,8 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
   private focusQuestion(slot?: number): void {
     const find = (): HTMLElement | null => {
       if (this.showSummary) {
-        return this.element.querySelector('h2');
+        // That the time is up stands below the list.
+        return this.element.querySelector('.addon-mod_quiz-due') ?? this.element.querySelector('h2');
       }
 
       return this.pressed.has(slot!) ? null : findQuestionTitle(this.element, slot ?? this.questions[0]?.slot);
