@@ -95,8 +95,8 @@ export class CoreFormStateComponent implements DoCheck {
     this.unplaced = this.wrongFields.filter(([path]) => !findField(this.place, path)).map(([, text]) => text);
     if (refusals !== (this.told ??= refusals)) {
       this.told = refusals;
-      // The save button may be far below the message.
-      void this.announcer.moveFocusTo(() => this.findReason());
+      // The save button may be far below the message. In the middle the field's name is in sight, too.
+      void this.announcer.moveFocusTo(() => this.findReason(), 'center');
     }
   }
 

@@ -51,35 +51,46 @@ export class CoreAnnouncer {
    * as that can take the focus. It gives up when the user does something else meanwhile, or when it is called again.
    *
    * @param find Called again and again until it gives an element.
-   * @param isRescue The element with the focus was removed. If something else has the focus by now, it stays there, and
-   * the screen isn't scrolled.
+   * @param block Where on the screen the element comes. By default the screen moves no further than it has to.
    */
-  async moveFocusTo(find: () => HTMLElement | null | undefined, isRescue = false): Promise<void> {
-    const move = isRescue ? this.lastMove : ++this.lastMove;
-    if (isRescue) {
-      await this.move(find, move, true);
-    } else {
-      this.askedMove = move;
-      await this.move(find, move, false);
-      this.askedMove = this.askedMove === move ? 0 : this.askedMove;
-    }
+  async moveFocusTo(
+    find: () => HTMLElement | null | undefined,
+    block: ScrollLogicalPosition = 'nearest',
+  ): Promise<void> {
+    const move = ++this.lastMove;
+    this.askedMove = move;
+    await this.move(find, move, block);
+    this.askedMove = this.askedMove === move ? 0 : this.askedMove;
   }
 
-  private async move(find: () => HTMLElement | null | undefined, move: number, isRescue: boolean): Promise<void> {
+  /**
+   * Does the same after the element with the focus was removed. If something else has the focus by now, it stays there,
+   * and the screen isn't scrolled.
+   */
+  rescueFocus(find: () => HTMLElement | null | undefined): Promise<void> {
+    return this.move(find, this.lastMove);
+  }
+
+  /** @param block Missing for a rescue. */
+  private async move(
+    find: () => HTMLElement | null | undefined,
+    move: number,
+    block?: ScrollLogicalPosition,
+  ): Promise<void> {
     await this.zone.runOutsideAngular(async () => {
       for (let frame = 0; frame < FRAMES; frame++) {
         await nextFrame();
-        if (move !== this.lastMove || (isRescue && hasFocus())) {
+        if (move !== this.lastMove || (!block && hasFocus())) {
           return;
         }
-        if (isRescue && this.askedMove === move) {
+        if (!block && this.askedMove === move) {
           // The screen has asked for a move itself, which counts more than going back to where the focus was.
           continue;
         }
         const target = find();
         // A closing dialog first gives the focus back to the element that had it before.
         const isReady = target && canTakeFocus(target) && !isCovered(target) && !document.querySelector('ion-loading');
-        if (isReady && focusOn(target, !isRescue)) {
+        if (isReady && focusOn(target, block)) {
           return;
         }
       }
@@ -114,7 +125,7 @@ function canTakeFocus(element: HTMLElement): boolean {
 }
 
 /** @returns False while it can't be reached, such as before its page has come into sight. */
-function focusOn(target: HTMLElement, scrolls: boolean): boolean {
+function focusOn(target: HTMLElement, block?: ScrollLogicalPosition): boolean {
   if (!takesFocus(target)) {
     if (target.hasAttribute('tabindex')) {
       return false;
@@ -128,8 +139,8 @@ function focusOn(target: HTMLElement, scrolls: boolean): boolean {
     }
     target.addEventListener('blur', () => target.removeAttribute('tabindex'), { once: true });
   }
-  if (scrolls) {
-    target.scrollIntoView({ block: 'nearest' });
+  if (block) {
+    target.scrollIntoView({ block });
   }
 
   return true;

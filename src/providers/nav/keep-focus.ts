@@ -45,7 +45,7 @@ export function keepFocus(announcer: CoreAnnouncer): void {
     const { element, gaps } = places.at(-1)!;
     if (gaps.length ? document.activeElement === document.body : element.closest(':disabled, [inert]:not(.ion-page)')) {
       // The screen may not have drawn yet what comes in its place.
-      void announcer.moveFocusTo(findWayOn, true);
+      void announcer.rescueFocus(findWayOn);
     }
   });
 

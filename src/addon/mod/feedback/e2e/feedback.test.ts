@@ -19,6 +19,7 @@ test('a form is answered back and forth, across a restart and without a connecti
   const next = app.getByRole('button', { name: 'Next page' });
   await next.click();
   await expect(app.getByText('Please answer this question.')).toBeVisible();
+  await expect(app.getByRole('radio').first()).toBeFocused();
   await app.getByLabel('Mostly clear').check();
   await next.click();
   const hours = app.getByLabel('How many hours did you prepare?', { exact: true });

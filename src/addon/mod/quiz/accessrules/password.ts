@@ -2,12 +2,13 @@ import { Component, Input, type OnInit, inject } from '@angular/core';
 import { FormBuilder, type FormGroup, ReactiveFormsModule, Validators } from '@angular/forms';
 
 import { CoreComponentsModule } from '.@components/components.module';
+import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 
 /** Asks for the password of a quiz. */
 @Component({
   selector: 'addon-mod-quiz-access-password',
-  imports: [CoreComponentsModule, CorePipesModule, ReactiveFormsModule],
+  imports: [CoreComponentsModule, CoreDirectivesModule, CorePipesModule, ReactiveFormsModule],
   template: `
     <h2 class="core-heading">{{ 'addon.mod_quiz.quizpassword' | translate }}</h2>
     <p>{{ 'addon.mod_quiz.requirepasswordmessage' | translate }}</p>
@@ -17,6 +18,7 @@ import { CorePipesModule } from '.@pipes/pipes.module';
           type="password"
           id="addon-mod_quiz-accessrule-password-input"
           class="core-input"
+          core-auto-focus
           name="quizpassword"
           formControlName="quizpassword"
           autocomplete="off"

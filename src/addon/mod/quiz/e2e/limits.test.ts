@@ -82,13 +82,31 @@ test('turning a page makes two calls', async ({ app, site, openCourse }) => {
   expect(ofQuiz).toEqual(['mod_quiz_process_attempt', 'mod_quiz_get_attempt_data']);
 });
 
-test('a page with a hundred questions keeps the last of them', async ({ app, site, openCourse }) => {
+test('a page with a hundred questions keeps the last of them, and each is in sight once it is chosen', async ({
+  app,
+  site,
+  openCourse,
+}) => {
   await openCourse(AWKWARD);
   await begin(app, 'A hundred questions');
   await question(app, 100).getByLabel('Answer').fill('198');
   await next(app);
   await expect(player(app).locator('ion-item').last()).toContainText('Answer saved');
   expect(attemptsAt(site.world)[0].questions[99].response['answer']).toBe('198');
+
+  await player(app).locator('ion-item').nth(49).click();
+  await expect(question(app, 50).getByRole('heading')).toBeFocused();
+  await expect(question(app, 50).getByLabel('Answer')).toBeInViewport();
+  await next(app);
+  await handIn(app);
+  await app.locator('addon-mod-quiz-index ion-item').click();
+  await app.getByRole('button', { name: 'Review' }).click();
+  const review = app.locator('page-addon-mod-quiz-review');
+  await review.getByRole('button', { name: 'Questions' }).click();
+  await app.getByRole('button', { name: 'Question 60' }).click();
+  const reviewed = review.getByRole('region', { name: 'Question 60' });
+  await expect(reviewed.getByRole('heading')).toBeFocused();
+  await expect(reviewed.getByLabel('Answer')).toBeInViewport();
 });
 
 test('a text of a megabyte is read and answered', async ({ app, openCourse }) => {

@@ -112,6 +112,7 @@ test('a site that takes long to check an answer costs neither the result nor wha
   release();
   await expect(question(app, 2)).toContainText('Mark 1 out of 1');
   await expect(question(app, 1).getByRole('radio', { name: 'Oxygen' })).toBeChecked();
+  await expect(question(app, 1).getByRole('radio', { name: 'Oxygen' })).toBeFocused();
 });
 
 test("the site's clock rules, and what it grants counts", async ({ app, site, openCourse }) => {
@@ -130,6 +131,7 @@ test("the site's clock rules, and what it grants counts", async ({ app, site, op
   await question(app, 3).getByLabel('Answer').fill('2');
   site.world.pass(595);
   await next(app);
+  await expect(app.getByText('The time is up. Your answers are saved on the site.')).toBeVisible();
   await expect(app.getByText('Your grade: 6.67 out of 10')).toBeVisible();
 });
 
@@ -272,7 +274,8 @@ test('a password is asked once for an attempt, and one that is wrong or has chan
   await openCourse(COURSE);
   await begin(app, 'Behind a password');
   const enter = async (password: string): Promise<void> => {
-    await app.getByRole('textbox', { name: 'Quiz password' }).fill(password);
+    await expect(app.getByRole('textbox', { name: 'Quiz password' })).toBeFocused();
+    await app.keyboard.type(password);
     await app.locator('page-addon-mod-quiz-preflight-modal').getByRole('button', { name: 'Start attempt' }).click();
   };
   await enter('membrane');

@@ -343,6 +343,7 @@ export class AddonModFeedbackFormPage implements OnDestroy, OnInit {
         : [];
     });
     this.form.problem = wrong.length ? { ...this.form.problem, fields: Object.fromEntries(wrong) } : undefined;
+    this.form.refusals += Number(!!wrong.length);
 
     return !wrong.length;
   }
@@ -356,7 +357,6 @@ export class AddonModFeedbackFormPage implements OnDestroy, OnInit {
     if (page >= 0) {
       this.wantedPage = page;
       this.check();
-      this.form.refusals++;
     }
   }
 

@@ -113,6 +113,7 @@ export class AddonModGlossaryEditPage {
     if (!this.glossary.allowduplicatedentries && concept.trim() && (await this.isConceptUsed(concept))) {
       const text = this.translate.instant('addon.mod_glossary.errconceptalreadyexists');
       this.form.problem = { fields: { concept: text } };
+      this.form.refusals++;
 
       return;
     }

@@ -374,6 +374,8 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
         this.clock.updateEnd({ timenow: this.clock.now(), endtime: this.sitting!.place.retake.endtime });
       } else if (this.isPlaying) {
         await this.finishRetake(true);
+        // Somebody was still typing.
+        this.domUtils.showToast('core.timesup', true, 4000);
       }
     }, true);
   }

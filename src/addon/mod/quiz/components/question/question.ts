@@ -10,6 +10,13 @@ import type { AddonModQuizAttemptRecord, AddonModQuizRecord } from '../../server
 /** What a result looks like once it may be known. */
 const COLOURS: Record<string, string> = { correct: 'core-good', partiallycorrect: 'core-due', incorrect: 'core-bad' };
 
+/** Finds the title of a question. Before all questions of the page are drawn, it would move away from its place again. */
+export function findQuestionTitle(page: HTMLElement, slot?: number): HTMLElement | null {
+  const isDrawn = !page.querySelector('core-question:not(:has(core-dynamic-component))');
+
+  return isDrawn ? page.querySelector<HTMLElement>(`#addon-mod_quiz-title-${slot}`) : null;
+}
+
 /**
  * A question of a quiz with its number, its state and its marks, in the player and in the review. Typing in one leaves the
  * others of a page alone.

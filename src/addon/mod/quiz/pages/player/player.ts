@@ -41,7 +41,7 @@ import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { AddonModQuizAutoSave, QUESTION_ID } from '../../classes/auto-save';
 import { AddonModQuizSitting, type AddonModQuizStep } from '../../classes/sitting';
 import { AddonModQuizArrowsComponent } from '../../components/arrows/arrows';
-import { AddonModQuizQuestionComponent } from '../../components/question/question';
+import { AddonModQuizQuestionComponent, findQuestionTitle } from '../../components/question/question';
 import { AddonModQuizSummaryComponent } from '../../components/summary/summary';
 import { AddonModQuizWaitingComponent } from '../../components/waiting/waiting';
 import { AddonModQuizAccessRuleDelegate } from '../../providers/access-rules-delegate';
@@ -240,7 +240,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
 
   async changePage(page: number, _fromModal = false, slot?: number): Promise<void> {
     if (page === this.attempt?.currentpage && this.showsQuestions) {
-      this.scrollToQuestion(slot);
+      this.focusQuestion(slot);
 
       return;
     }
@@ -251,7 +251,6 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
         }
         await (page === SUMMARY ? this.loadSummary() : this.loadPage(page, deadline));
       });
-      this.scrollToQuestion(slot);
       this.focusQuestion(slot);
     } catch (error) {
       this.fail(error, 'addon.mod_quiz.errorgetquestions');
@@ -349,7 +348,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
   }
 
   /** The site has the whole attempt, or the device keeps it until then. */
-  finished(synced: boolean): void {
+  finished(synced: boolean, isTimeUp = false): void {
     if (this.forceLeave) {
       return;
     }
@@ -358,7 +357,14 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
       { quizId: this.quizId, attemptId: this.attempt!.id, synced },
       this.siteId,
     );
-    this.announcer.say(synced ? 'core.form.sent' : this.offlineQueue.waitingText, true);
+    if (synced && isTimeUp) {
+      // Somebody was still typing, and the page goes away.
+      const isOverdue = this.attempt!.state === AddonModQuizProvider.ATTEMPT_OVERDUE;
+      const text = isOverdue ? 'addon.mod_quiz.overduewarning' : 'addon.mod_quiz.timeupsent';
+      this.domUtils.showToast(text, true, 4000, '', false);
+    } else {
+      this.announcer.say(synced ? 'core.form.sent' : this.offlineQueue.waitingText, true);
+    }
     if (synced) {
       this.leave();
     }
@@ -372,7 +378,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     } else if (this.timeUpCalled && state === AddonModQuizProvider.ATTEMPT_IN_PROGRESS) {
       this.leave();
     } else {
-      this.finished(true);
+      this.finished(true, this.timeUpCalled);
     }
   }
 
@@ -593,6 +599,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
   /** The site is slow. Until it has said what came of a button, nobody types into the question what won't count. */
   private async followButton(slot: number): Promise<void> {
     this.pressed.add(slot);
+    this.focusQuestion(slot);
     try {
       if (await this.sitting!.lastSending) {
         await this.frame.runInOrder(() => this.fixSequenceChecks(slot));
@@ -628,6 +635,9 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     const checks = Object.fromEntries(
       questions.map(({ slot, html }) => [slot, this.questionHelper.getQuestionSequenceCheckFromHtml(html)]),
     );
+    const focused = this.questions.find(({ slot }) =>
+      this.element.querySelector(`#${QUESTION_ID}${slot}`)?.contains(document.activeElement),
+    );
     this.zone.run(() => {
       this.questions = questions.map((question, index) => {
         const shown = this.questions[index];
@@ -640,6 +650,9 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
       });
     });
     this.questionComponents.forEach((component) => component.updateSequenceCheck(checks));
+    if (focused && !this.questions.includes(focused)) {
+      this.focusQuestion(focused.slot);
+    }
   }
 
   private async finish(finish: boolean, timeUp: boolean): Promise<void> {
@@ -663,7 +676,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
       } else if (state === AddonModQuizProvider.ATTEMPT_ABANDONED) {
         this.refused(this.translate.instant('addon.mod_quiz.toolate'));
       } else {
-        this.finished(true);
+        this.finished(true, timeUp);
       }
     } finally {
       if (!this.forceLeave && this.showsQuestions) {
@@ -698,15 +711,19 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     return this.showsQuestions ? this.element.querySelector(`#${QUESTION_ID}${slot} core-question`) : null;
   }
 
-  /** The button that was pressed is gone or stands below what is new, which readers of the screen would miss. */
-  private focusQuestion(slot = this.questions[0]?.slot): void {
-    const title = this.showSummary ? 'h2' : `#addon-mod_quiz-title-${slot}`;
-    void this.announcer.moveFocusTo(() => this.element.querySelector<HTMLElement>(title));
-  }
+  /**
+   * The button that was pressed is gone or stands below what is new, which readers of the screen would miss. Where a
+   * question was named, it comes to the top, once the site has said what came of its button.
+   */
+  private focusQuestion(slot?: number): void {
+    const find = (): HTMLElement | null => {
+      if (this.showSummary) {
+        // That the time is up stands below the list.
+        return this.element.querySelector('.addon-mod_quiz-due') ?? this.element.querySelector('h2');
+      }
 
-  private scrollToQuestion(slot?: number): void {
-    if (slot !== undefined) {
-      setTimeout(() => this.domUtils.scrollToElementBySelector(this.element, `#${QUESTION_ID}${slot}`));
-    }
+      return this.pressed.has(slot!) ? null : findQuestionTitle(this.element, slot ?? this.questions[0]?.slot);
+    };
+    void this.announcer.moveFocusTo(find, slot ? 'start' : 'nearest');
   }
 }

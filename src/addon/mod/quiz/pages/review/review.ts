@@ -10,14 +10,14 @@ import type { CoreQuestionRecord } from '@core/question/server';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { type CoreLoad, CoreLoader } from '@providers/loader/loader';
+import { CoreAnnouncer } from '@providers/nav/announcer';
 import { CoreNavParams } from '@providers/nav/page-view';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
-import { QUESTION_ID } from '../../classes/auto-save';
 import { AddonModQuizArrowsComponent } from '../../components/arrows/arrows';
-import { AddonModQuizQuestionComponent } from '../../components/question/question';
+import { AddonModQuizQuestionComponent, findQuestionTitle } from '../../components/question/question';
 import { AddonModQuizHelperProvider } from '../../providers/helper';
 import { AddonModQuizProvider } from '../../providers/quiz';
 import type {
@@ -88,6 +88,7 @@ export class AddonModQuizReviewPage implements OnInit {
   previousPage = NO_PAGE;
   nextPage = NO_PAGE;
 
+  private readonly announcer = inject(CoreAnnouncer);
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly helper = inject(AddonModQuizHelperProvider);
@@ -130,16 +131,14 @@ export class AddonModQuizReviewPage implements OnInit {
     if (!this.showAll) {
       this.loadPage(page);
     }
-    if (slot === undefined) {
-      this.element.querySelector('addon-mod-quiz-arrows')?.scrollIntoView();
-    } else {
-      setTimeout(() => this.scrollToQuestion(slot));
-    }
+    this.scrollToQuestion(slot ?? this.questions[0]?.slot);
   }
 
   switchMode(): void {
+    const [first] = this.questions;
     this.showAll = !this.showAll;
     this.loadPage(this.showAll ? ALL : 0);
+    this.scrollToQuestion(first?.slot);
   }
 
   /** All of them are there: a review is read from page to page, also on the train. */
@@ -152,8 +151,8 @@ export class AddonModQuizReviewPage implements OnInit {
     this.nextPage = page !== ALL && page < last ? page + 1 : NO_PAGE;
   }
 
-  scrollToQuestion(slot: number): void {
-    this.domUtils.scrollToElementBySelector(this.element, `#${QUESTION_ID}${slot}`);
+  scrollToQuestion(slot?: number): void {
+    void this.announcer.moveFocusTo(() => findQuestionTitle(this.element, slot), 'start');
   }
 
   openNavigation(): void {

@@ -277,10 +277,12 @@ export class AddonModWorkshopAssessmentStrategyComponent implements DoCheck, OnC
     if (!Object.keys(errors).length) {
       return true;
     }
-    void this.announcer.moveFocusTo(() =>
-      this.element.querySelector<HTMLElement>(
-        '[aria-invalid="true"], .core-choices:has(core-input-errors) input, core-input-errors',
-      ),
+    void this.announcer.moveFocusTo(
+      () =>
+        this.element.querySelector<HTMLElement>(
+          '[aria-invalid="true"], .core-choices:has(core-input-errors) input, core-input-errors',
+        ),
+      'center',
     );
 
     return false;
