@@ -21,6 +21,7 @@ export class CoreConfigConstants {
   static readonly app_id = 'org.calvenor.client';
   static readonly appname = 'Calvenor';
   static readonly desktopappname = 'Calvenor Desktop';
+  /** Sites can ask for a newer one. */
   static readonly versionname = '1.0.0';
   /** Grows with every release; the data migration compares it with the version that last ran on the device. */
   static readonly versioncode = 3900;

@@ -4,13 +4,14 @@ import { dirname, join } from 'node:path';
 
 import { chromium } from '@playwright/test';
 
+import { CoreConfigConstants } from '../src/configconstants';
 import { findChromium } from './chromium';
 import { ROOT } from './files';
 import { installPackages } from './install.mjs';
 
 const DIST = join(ROOT, 'dist');
 const LOGO = join(ROOT, 'src/assets/img/logo.svg');
-const { version } = JSON.parse(readFileSync(join(ROOT, 'package.json'), 'utf8'));
+const version = CoreConfigConstants.versionname;
 
 /** Docks know the window by it: the browser names its class after the address of its first page. */
 const MENU_ENTRY = 'calvenor.localhost__start.desktop';

@@ -1,5 +1,5 @@
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { dirname, join, relative } from 'node:path';
 
 import { ROOT, filesBelow } from './files';
 
@@ -35,6 +35,13 @@ export function writeExamples(): string[] {
           `${document}:${text.slice(0, index).split('\n').length} this example names no file: see tools/examples.ts`,
         );
       }
+    }
+  }
+
+  // Who has copied a feature goes on with the copy, and what the example declares differs from that then.
+  for (const record of filesBelow(EXAMPLES).filter((path) => path.endsWith('.module.ts'))) {
+    if (existsSync(join(ROOT, relative(EXAMPLES, record)))) {
+      rmSync(dirname(join(ROOT, record)), { recursive: true });
     }
   }
 

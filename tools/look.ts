@@ -2,7 +2,7 @@ import { existsSync, mkdirSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
 
-import { type Page, chromium } from '@playwright/test';
+import { type Page, chromium, expect } from '@playwright/test';
 
 import { PracticeSite } from '../site/server';
 import { build, buildGallery } from './build';
@@ -69,12 +69,13 @@ for (const { name: form, width, height, colorScheme } of FORMS.filter(({ name })
         await page.getByRole('tab', { name: 'More' }).waitFor();
       },
       openCourse: async (name) => {
-        await page
-          .getByRole('article')
-          .filter({ hasText: name })
-          .getByRole('button', { name, exact: true })
-          .first()
-          .click();
+        const cards = page.getByRole('article');
+        // The dashboard has its further courses once somebody comes to the end.
+        await expect(async () => {
+          await cards.last().scrollIntoViewIfNeeded();
+          await expect(cards.filter({ hasText: name }).first()).toBeVisible({ timeout: 500 });
+        }).toPass({ timeout: 30000 });
+        await cards.filter({ hasText: name }).getByRole('button', { name, exact: true }).first().click();
         await page.locator('page-core-course-section').waitFor();
       },
       shot: async (name) => {

@@ -3,6 +3,7 @@ import { createHash } from 'node:crypto';
 import { cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
+import { CoreConfigConstants } from '../src/configconstants';
 import { build } from './build';
 import { ROOT, WWW, filesBelow, packagesOf } from './files';
 import { installPackages } from './install.mjs';
@@ -71,7 +72,9 @@ export async function makePhoneProjects(platforms: string[] = []): Promise<void>
 /** Projects keep what an earlier configuration has put into them, so another one begins anew. */
 function takeConfiguration(): void {
   const files = filesBelow('phone');
-  const hash = createHash('sha256');
+  const { versionname, versioncode } = CoreConfigConstants;
+  const version = `version="${versionname}" android-versionCode="${versioncode}" ios-CFBundleVersion="${versioncode}"`;
+  const hash = createHash('sha256').update(version);
   files.forEach((file) => hash.update(file).update(readFileSync(join(ROOT, file))));
   const configuration = hash.digest('hex');
   const stamp = join(PROJECTS, '.configuration');
@@ -80,6 +83,7 @@ function takeConfiguration(): void {
     ['platforms', 'plugins'].forEach((made) => rmSync(join(PROJECTS, made), { recursive: true, force: true }));
     mkdirSync(PROJECTS, { recursive: true });
     cpSync(join(ROOT, 'phone'), PROJECTS, { recursive: true });
+    change(join(PROJECTS, 'config.xml'), [[/<widget /, `$&${version} `]]);
     // Without the maker's account the plugin can't be built.
     if (files.includes('phone/google-services.json')) {
       change(join(PROJECTS, 'package.json'), [[/"plugins": {/, '$& "@havesource/cordova-plugin-push": {},']]);

@@ -5,7 +5,8 @@ import { PracticeSite } from '../site/server';
 import { packagesOf } from './files';
 import { MAX_HEADER_SIZE, answerWithApplication, answerWithPackages } from './www';
 
-const DEMO_USER = 'mina';
+const LEARNER = 'mina';
+const TEACHER = 'ada';
 const PACKAGES_HOST = 'calvenor-packages.localhost';
 const LOOPBACK = /^127\.0\.0\.1$|(^|\.)localhost$/;
 const PORTS_TO_TRY = 50;
@@ -89,7 +90,8 @@ export async function serveWithSite(folder: string): Promise<void> {
   const older = await onFreePort(Number(new URL(site.url).port) + 1, (port) =>
     PracticeSite.start({ port, content: 'all', older: true }),
   );
-  const { username, password } = site.world.getUser(DEMO_USER)!;
+  const [learner, teacher] = [LEARNER, TEACHER].map((name) => site.world.getUser(name)!);
+  const { username, password } = learner;
   const { port } = await serve(folder, [portFrom('PORT', 8100), portFrom('PACKAGE_PORT', 8300)], {
     practice: { url: site.url, username, password },
   });
@@ -97,7 +99,8 @@ export async function serveWithSite(folder: string): Promise<void> {
   console.log(`Application: http://calvenor.localhost:${port}/`);
   console.log(`Practice site: ${site.url}/`);
   console.log(`One of an older version: ${older.url}/`);
-  console.log(`Sign in as: ${username} / ${password}`);
+  console.log(`Learner: ${username} / ${password}`);
+  console.log(`Teacher: ${teacher.username} / ${teacher.password}`);
 }
 
 function portFrom(name: string, fallback: number): number {

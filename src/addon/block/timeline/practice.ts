@@ -4,35 +4,32 @@ import type { PracticeContext } from '@site/practice';
 import type { AddonBlockTimelineEventRecord } from './server';
 
 const DAY = 86400;
-/** Days from today, course and text of what falls due. */
-const DUE: [days: number, courseId: number, name: string, action: string][] = [
-  [-3, 2, 'Lab report: osmosis', 'Add submission'],
-  [-1, 3, 'Map of the Hanse is due', 'Add submission'],
-  [0.4, 2, 'Quiz: membranes closes', 'Attempt quiz'],
-  [1, 2, 'Questions about week 3', 'Reply'],
-  [1.1, 3, 'Essay outline is due', 'Add submission'],
-  [6, 3, 'Peer review: a song from the border', 'Assess'],
-  [40, 2, 'Exam: cell biology', 'Attempt quiz'],
+/** What falls due. It leads to the activity that its name begins with, or to the course where the site has none. */
+const DUE: [days: number, modname: string, name: string, action: string, courseId: number][] = [
+  [-3, 'assign', 'Portrait of a town is due', 'Add submission', 2],
+  [0.4, 'quiz', 'Quiz: membranes closes', 'Attempt quiz', 2],
+  [1, 'forum', 'Questions about week 3', 'Reply', 2],
+  [28 / 24, 'assign', 'Essay outline is due', 'Add submission', 3],
+  [2.5, 'workshop', 'A letter to nobody closes', 'Assess', 3],
+  [40, 'quiz', 'Exam: cell biology', 'Attempt quiz', 2],
 ];
 
 function eventsOf({ site, world, user }: PracticeContext): AddonBlockTimelineEventRecord[] {
-  return DUE.filter(([, courseId]) => world.getCourse(courseId)!.participants.has(user.id)).map(
-    ([days, courseId, name, action], index) => ({
+  return DUE.map(([days, modulename, name, action, courseId], index) => {
+    const activity = world.getModules(modulename).find((module) => name.startsWith(module.name));
+    const course = world.getCourse(activity?.course ?? courseId)!;
+    const url = `${site.url}/${activity ? `module?id=${activity.id}` : `course?id=${course.id}`}`;
+
+    return {
       id: 900 + index,
       name,
-      url: `${site.url}/course?id=${courseId}`,
+      url,
       timesort: world.now + Math.round(days * DAY),
-      modulename: /quiz|exam/i.test(name) ? 'quiz' : /questions/i.test(name) ? 'forum' : 'assign',
-      course: { id: courseId, fullnamedisplay: world.getCourse(courseId)!.fullname },
-      action: {
-        name: action,
-        url: `${site.url}/course?id=${courseId}`,
-        actionable: days < 7,
-        showitemcount: index === 3,
-        itemcount: 2,
-      },
-    }),
-  );
+      modulename,
+      course: { id: course.id, fullnamedisplay: course.fullname },
+      action: { name: action, url, actionable: days < 7, showitemcount: action === 'Reply', itemcount: 2 },
+    };
+  }).filter(({ course }) => world.getCourse(course.id)!.participants.has(user.id));
 }
 
 function since(daysback: number, { world }: PracticeContext): (event: AddonBlockTimelineEventRecord) => boolean {
