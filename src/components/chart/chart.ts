@@ -51,7 +51,9 @@ const COLOURS = [
       <dl>
         @for (entry of entries(); track $index) {
           <div [style.--part]="entry.part">
-            <dt>{{ entry.text }}</dt>
+            <dt>
+              <bdi>{{ entry.text }}</bdi>
+            </dt>
             <dd>{{ entry.value }}</dd>
           </div>
         }
@@ -61,7 +63,9 @@ const COLOURS = [
         @for (entry of entries(); track $index) {
           <ion-item>
             <core-icon slot="start" name="square" [style.color]="entry.fillStyle" />
-            <ion-label>{{ entry.text }}</ion-label>
+            <ion-label>
+              <bdi>{{ entry.text }}</bdi>
+            </ion-label>
           </ion-item>
         }
       </ion-list>

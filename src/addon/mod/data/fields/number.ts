@@ -1,8 +1,10 @@
-import { Component } from '@angular/core';
+import { Component, inject } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreDirectivesModule } from '.@directives/directives.module';
+import { writeNumber } from '@classes/numbers';
+import { CoreTranslateProvider } from '@providers/translate';
 
 import { AddonModDataFieldBaseComponent } from './field-base';
 
@@ -11,7 +13,7 @@ import { AddonModDataFieldBaseComponent } from './field-base';
   selector: 'addon-mod-data-field-number',
   imports: [CoreComponentsModule, CoreDirectivesModule, FormsModule],
   template: `@if (isShowOrListMode()) {
-      <bdi>{{ value?.content }}</bdi>
+      <bdi>{{ written }}</bdi>
     } @else {
       <span [core-mark-required]="isRequired"></span>
       <input
@@ -26,4 +28,10 @@ import { AddonModDataFieldBaseComponent } from './field-base';
       />
     }`,
 })
-export class AddonModDataFieldNumberComponent extends AddonModDataFieldBaseComponent {}
+export class AddonModDataFieldNumberComponent extends AddonModDataFieldBaseComponent {
+  private readonly translate = inject(CoreTranslateProvider);
+
+  protected get written(): string {
+    return writeNumber(this.value?.content ?? '', this.translate.locale);
+  }
+}

@@ -437,7 +437,7 @@ export class AddonModLessonHelperProvider {
       yourcurrentgradeisoutof:
         end.grade !== undefined && end.answered
           ? say('yourcurrentgradeisoutof', {
-              grade: this.textUtils.roundToDecimals(end.grade, 1),
+              grade: this.write(end.grade, 1),
               total: lesson.grade,
             })
           : undefined,
@@ -482,7 +482,7 @@ export class AddonModLessonHelperProvider {
 
   /** A grade in percent reads the same wherever it stands. */
   formatShare(percentage: number): string {
-    return this.translate.instant('core.percentagenumber', { $a: this.textUtils.roundToDecimals(percentage, 1) });
+    return this.translate.instant('core.percentagenumber', { $a: this.write(percentage, 1) });
   }
 
   private getAnswerPage(page: AddonModLessonReportPage): AddonModLessonAnswerPage {
@@ -537,8 +537,12 @@ export class AddonModLessonHelperProvider {
 
   private format({ points, maximum }: AddonModLessonPoints): { score: string; total: string } {
     return {
-      score: this.textUtils.roundToDecimals(points, 2).toString(),
-      total: this.textUtils.roundToDecimals(maximum, 2).toString(),
+      score: this.write(points, 2),
+      total: this.write(maximum, 2),
     };
+  }
+
+  private write(number: number, decimals: number): string {
+    return this.textUtils.roundToDecimals(number, decimals).toLocaleString(this.translate.locale);
   }
 }

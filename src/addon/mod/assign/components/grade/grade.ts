@@ -13,7 +13,9 @@ import { CoreUserComponentsModule } from '.@core/user/components/components.modu
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreAppProvider } from '@providers/app';
+import { CoreTranslateProvider } from '@providers/translate';
 
+import { writeGrade } from '../../classes/grade-numbers';
 import { AddonModAssignProvider } from '../../providers/assign';
 import { AddonModAssignFeedbackPluginComponent } from '../feedback-plugin/feedback-plugin';
 import { AddonModAssignGrading } from '../submission/grading';
@@ -47,15 +49,20 @@ export class AddonModAssignGradeComponent implements DoCheck {
   protected readonly attemptReopenMethodNone = AddonModAssignProvider.ATTEMPT_REOPEN_METHOD_NONE;
   /** On a phone the keyboard would cover the submission. */
   protected readonly startsWithGrade = inject(CoreAppProvider).isWide();
+  private readonly translate = inject(CoreTranslateProvider);
 
   ngDoCheck(): void {
     this.form.follow();
   }
 
-  protected get gradebookGrade(): string | number {
+  protected get gradebookGrade(): string {
     const { gradebookGrade, scale } = this.form.grade;
 
-    return gradebookGrade === null ? '-' : scale ? (scale[gradebookGrade]?.label ?? '-') : gradebookGrade;
+    return gradebookGrade === null
+      ? '-'
+      : scale
+        ? (scale[gradebookGrade]?.label ?? '-')
+        : writeGrade(gradebookGrade, this.translate.locale);
   }
 
   protected get reopenMethod(): string {

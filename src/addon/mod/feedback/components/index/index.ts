@@ -1,4 +1,4 @@
-import { DecimalPipe, NgTemplateOutlet } from '@angular/common';
+import { NgTemplateOutlet } from '@angular/common';
 import { Component, Input, type OnDestroy, ViewChild, inject } from '@angular/core';
 import { IonList } from '@ionic/angular/ion-list';
 
@@ -48,7 +48,6 @@ interface Content extends Answer {
     CoreCourseComponentsModule,
     CoreDirectivesModule,
     CorePipesModule,
-    DecimalPipe,
     IonList,
     NgTemplateOutlet,
   ],
@@ -156,6 +155,10 @@ export class AddonModFeedbackIndexComponent
   protected override getSyncId = (): number => this.module.id;
 
   protected readonly idOf = (pair: AddonModFeedbackAnalysedItem[]): number => pair[0].id;
+
+  protected writeAverage(average?: number): string | undefined {
+    return average?.toLocaleString(this.translate.locale, { minimumFractionDigits: 2, maximumFractionDigits: 2 });
+  }
 
   private show({ content, groupInfo, analysis, refusal, own }: Content): void {
     const { feedback, access, saved, attempt } = content;

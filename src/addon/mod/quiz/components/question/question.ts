@@ -1,10 +1,20 @@
-import { ChangeDetectionStrategy, Component, EventEmitter, Input, type OnInit, Output, ViewChild } from '@angular/core';
+import {
+  ChangeDetectionStrategy,
+  Component,
+  EventEmitter,
+  Input,
+  type OnInit,
+  Output,
+  ViewChild,
+  inject,
+} from '@angular/core';
 
 import { CoreIconComponent } from '@components/icon/icon';
 import { CoreQuestionComponent } from '@core/question/components/question/question';
 import type { CoreQuestionBehaviourButton, CoreQuestionRecord, CoreQuestionSequenceCheck } from '@core/question/server';
 import { CorePipesModule } from '.@pipes/pipes.module';
 
+import { AddonModQuizProvider } from '../../providers/quiz';
 import type { AddonModQuizAttemptRecord, AddonModQuizRecord } from '../../server';
 
 /** What a result looks like once it may be known. */
@@ -41,6 +51,8 @@ export class AddonModQuizQuestionComponent implements OnInit {
   @Output() readonly buttonClicked = new EventEmitter<CoreQuestionBehaviourButton>();
   @Output() readonly onAbort = new EventEmitter<void>();
 
+  private readonly quizzes = inject(AddonModQuizProvider);
+
   ngOnInit(): void {
     this.question.behaviour ??= this.quiz.preferredbehaviour;
   }
@@ -58,8 +70,8 @@ export class AddonModQuizQuestionComponent implements OnInit {
     return !maxmark ? '' : typeof mark !== 'number' ? 'addon.mod_quiz.markedoutof' : 'addon.mod_quiz.markoutof';
   }
 
-  round(mark?: number | null): number {
-    return Number((mark ?? 0).toFixed(this.quiz.decimalpoints ?? 2));
+  format(mark?: number | null): string {
+    return this.quizzes.formatGrade(mark ?? 0, this.quiz.decimalpoints);
   }
 
   draw(): void {

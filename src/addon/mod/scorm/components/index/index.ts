@@ -161,7 +161,9 @@ export class AddonModScormIndexComponent extends CoreCourseActivityIndexBaseComp
   }
 
   gradeText(grade: number): string {
-    return grade === -1 ? this.translate.instant('addon.mod_scorm.cannotcalculategrade') : String(grade);
+    return grade === -1
+      ? this.translate.instant('addon.mod_scorm.cannotcalculategrade')
+      : grade.toLocaleString(this.translate.locale);
   }
 
   loadOrganization(): void {
