@@ -21,7 +21,7 @@ export class CoreSearchBoxComponent implements OnInit {
   @Input({ transform: flag }) spellcheck: Flag = true;
   @Input({ transform: flag }) autoFocus: Flag = false;
   /** Fewest characters of a search. */
-  @Input({ transform: (value: unknown) => numberAttribute(value, 3) }) lengthCheck = 3;
+  @Input({ transform: (value: unknown) => numberAttribute(value, 2) }) lengthCheck = 2;
   @Input({ transform: flagOn }) showClear: Flag = true;
   @Input({ transform: flag }) disabled: Flag = false;
   @Input() initialSearch = '';

@@ -53,7 +53,7 @@ test('a user enrols with the key of a course, after a wrong one', async ({ app, 
 test('those who run a hidden course open it from the search', async ({ app, site, signIn }) => {
   site.world.getCourse(21)!.visible = false;
   await signIn('jonas');
-  await openFromSearch(app, 'reefs', 'Life on coral reefs');
+  await openFromSearch(app, 're', 'Life on coral reefs');
   await expect(app.locator('page-core-course-section')).toBeVisible();
 });
 

@@ -1,6 +1,8 @@
 import type { Injector } from '@angular/core';
 import { afterEach, beforeEach, describe, expect, it, test, vi } from 'vitest';
 
+import { CoreCoursesHelperProvider } from '@core/courses/providers/helper';
+import type { CoreCourseRecord } from '@core/courses/server';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { PracticeSite } from '@site/server';
@@ -115,6 +117,23 @@ describe('the block', () => {
 
     expect(getEvents).toHaveBeenCalledTimes(4);
     expect(shown()).toEqual([1, 2]);
+  });
+
+  it('begins with the courses in which something is due, and leaves them in their order otherwise', async () => {
+    getEvents.mockResolvedValue({ events: [], canLoadMore: false });
+    const due = new Map([2, 3, 4, 5].map((id) => [id, { events: id % 2 ? [event(id * 10)] : [], canLoadMore: false }]));
+    vi.spyOn(services.get(AddonBlockTimelineProvider), 'getEventsByCourses').mockResolvedValue(due);
+    vi.spyOn(services.get(CoreCoursesHelperProvider), 'getUserCourses').mockResolvedValue(
+      [2, 3, 4, 5].map((id) => ({ id }) as CoreCourseRecord),
+    );
+    await load();
+    block.switchSort('sortbycourses');
+    const ids = () => block.courses.map(({ id }) => id);
+    await vi.waitFor(() => expect(ids()).toEqual([3, 2, 4, 5]));
+
+    block.filter = 'next3months';
+    block.switchFilter();
+    await vi.waitFor(() => expect(ids()).toEqual([3, 5, 2, 4]));
   });
 
   it('follows the calendar while the application stays open', async () => {

@@ -41,6 +41,8 @@ export class AddonBlockTimelineComponent extends CoreBlockBaseComponent implemen
   filter: Filter = 'next30days';
   dataFrom = 0;
   dataTo?: number;
+  /** Those with something due in the range come first. */
+  courses: TimelineCourse[] = [];
 
   private readonly coursesHelper = inject(CoreCoursesHelperProvider);
   private readonly time = inject(CoreTimeUtilsProvider);
@@ -58,6 +60,7 @@ export class AddonBlockTimelineComponent extends CoreBlockBaseComponent implemen
   readonly timelineCourses = new CoreLoader<TimelineCourse[]>({
     fetch: (load) => this.getCourses(load),
     invalidate: (siteId) => this.provider.invalidate(siteId),
+    onShown: () => this.orderCourses(),
     isEmpty: (courses) => !courses.length,
     reloadOnReturn: true,
     errorMessage: 'addon.block_timeline.errorloading',
@@ -135,6 +138,13 @@ export class AddonBlockTimelineComponent extends CoreBlockBaseComponent implemen
     } catch (error) {
       this.domUtils.showErrorModalDefault(error, 'addon.block_timeline.errorloading', true);
     }
+    this.orderCourses();
+  }
+
+  private orderCourses(): void {
+    const courses = this.timelineCourses.value ?? [];
+    const due = courses.filter(({ events }) => filterByRange(events, this.dataFrom, this.dataTo).length);
+    this.courses = [...due, ...courses.filter((course) => !due.includes(course))];
   }
 
   /**

@@ -2,7 +2,7 @@ import type { Page } from '@playwright/test';
 
 import { expectKept, tapCourse } from '../../../../testing/application';
 import { expect, test } from '../../../../testing/e2e';
-import { type PracticeAssignmentPlace, submissionsAt } from '../practice/assignments';
+import { type PracticeAssignmentPlace, openSubmission, submissionsAt } from '../practice/assignments';
 import { addGrade, gradesAt } from '../practice/grades';
 
 const COURSE = 'Writing workshop';
@@ -338,6 +338,7 @@ test('who grades on the site’s page finds that on coming back, also in the lis
   await openCourse(COURSE, 'ada');
   await openList(app, 'Speech before the council');
   await row(app, 'عمر').click();
+  await review(app).getByRole('tab', { name: 'Grade' }).click();
   await expect(
     review(app).getByText('can’t be graded here').or(review(app).getByText("can't be graded here")),
   ).toBeVisible();
@@ -352,4 +353,43 @@ test('who grades on the site’s page finds that on coming back, also in the lis
   }).toPass();
   await app.goBack();
   await expect(row(app, 'عمر').getByText('Graded')).toBeVisible();
+});
+
+test('on a phone the work is read before it is graded, for the whole team, and its group stays chosen', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  const name = 'Guide through the harbour';
+  const { id } = site.world.getModules('assign').find((module) => module.name === name)!;
+  const place = site.world.getModule(id) as PracticeAssignmentPlace;
+  const text = '<p>We begin at the crane.</p>';
+  openSubmission(site.world.getUser('mina')!.id, place, site.world, { status: 'submitted', timemodified: 1, text });
+  await openCourse(COURSE, 'ada');
+  await open(app, name);
+  const chosen = app.getByRole('button', { name: /^Separate groups/ });
+  const choose = async (group: string): Promise<void> => {
+    await app.locator('ion-select:visible').click();
+    await app.locator('ion-action-sheet').getByText(group).click();
+  };
+  await choose('Evening group');
+  await app.locator('addon-mod-assign-index ion-item', { hasText: 'Teams' }).click();
+  await expect(row(app, 'عمر')).toBeVisible();
+  await choose('Morning group');
+  await row(app, 'Mina').click();
+  await expect(review(app).getByText('We begin at the crane.')).toBeVisible();
+  await review(app).getByRole('tab', { name: 'Grade' }).click();
+  await review(app).getByLabel('Grade out of 100').fill('80');
+  await review(app).getByText('Give the grade and feedback to the whole team').click();
+  await review(app).getByRole('button', { name: 'Save' }).click();
+  await expect(row(app, 'Mina').getByText('Graded')).toBeVisible();
+  await expect(row(app, 'عمر')).toHaveCount(0);
+
+  await row(app, 'Mina').click();
+  await expect(review(app).getByLabel('Grade out of 100')).toHaveValue('80');
+  await expect(review(app).getByText('Lea Novák', { exact: false })).toBeVisible();
+  await expect(review(app).getByRole('button', { name: 'Discard' })).toHaveCount(0);
+  await app.goBack();
+  await app.goBack();
+  await expect(chosen).toHaveAccessibleName(/Evening group/);
 });

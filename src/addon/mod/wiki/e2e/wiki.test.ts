@@ -77,6 +77,7 @@ test('the first pages of two groups, written without a connection, stay apart', 
   const choose = async (group: string): Promise<void> => {
     await app.getByRole('button', { name: 'Choose whose pages' }).click();
     await app.locator('addon-mod-wiki-subwiki-picker').getByText(group).click();
+    await expect(app.locator('addon-mod-wiki-index').getByText(group, { exact: true })).toBeVisible();
     await expect(app.getByText('Nobody has written anything')).toBeVisible();
   };
   await choose('Photos');

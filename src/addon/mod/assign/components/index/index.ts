@@ -26,7 +26,6 @@ import { AddonModAssignSubmissionComponent } from '../submission/submission';
 interface Content {
   assign: AddonModAssignAssignRecord;
   groupInfo?: CoreGroupInfoRecord;
-  group: number;
   participants: AddonModAssignParticipantRecord[];
 }
 
@@ -79,7 +78,8 @@ export class AddonModAssignIndexComponent extends CoreCourseActivityIndexBaseCom
         this.assignments.invalidateSubmissions(this.getSyncId(), siteId),
       ]),
     onShown: (content) => {
-      this.group = content.group;
+      // The user may have chosen another one since the site was asked.
+      this.group = content.groupInfo ? this.groups.validateGroupId(this.group, content.groupInfo) : 0;
       this.count(content);
       this.description = content.assign.intro || this.description;
       this.describeDates(content.assign);
@@ -157,19 +157,14 @@ export class AddonModAssignIndexComponent extends CoreCourseActivityIndexBaseCom
     }
     const assign = await this.assignments.getAssignment(this.courseId, this.module.id, siteId, preSets);
     if (!assign.canviewallsubmissions) {
-      return { assign, group: 0, participants: [] };
+      return { assign, participants: [] };
     }
     const [groupInfo, participants] = await Promise.all([
       this.groups.getActivityGroupInfo(this.module.id, siteId, preSets),
       this.assignments.getSubmissions(assign.id, siteId, preSets),
     ]);
 
-    return {
-      assign,
-      groupInfo,
-      group: this.groups.validateGroupId(this.group, groupInfo),
-      participants,
-    };
+    return { assign, groupInfo, participants };
   }
 
   private count({ assign, participants }: Content): void {

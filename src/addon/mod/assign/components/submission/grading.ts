@@ -290,7 +290,8 @@ export class AddonModAssignGrading implements OnDestroy {
 
   private saved({ addattempt }: AddonModAssignGradeValues, answer?: AddonModAssignSubmissionStatusRecord): void {
     const { assign, userId, siteId, sent } = this;
-    this.given = sent.entries;
+    // The switch for the team goes back by itself, which is no change.
+    this.given = { ...sent.entries, applyToAll: sent.entries.applyToAll && this.grade.applyToAll };
     if (answer) {
       this.version = this.latest = versionOf(answer);
     }

@@ -127,6 +127,7 @@ export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
   private readonly time = inject(CoreTimeUtilsProvider);
   private readonly translate = inject(CoreTranslateProvider);
 
+  private startsWithGrade?: boolean;
   private readonly clock = setInterval(() => this.shown && this.describeDates(this.shown), MINUTE);
 
   readonly content = new CoreLoader<Content, unknown, Answer>({
@@ -172,7 +173,7 @@ export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
 
   /** The tab that is open first. */
   get selectedTab(): number {
-    return this.showGrade ? 1 : 0;
+    return this.startsWithGrade ? 1 : 0;
   }
 
   /** Handed in by its owner, and the site doesn't know yet. */
@@ -292,7 +293,7 @@ export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
     { siteId, getItems }: CoreOwnWorkAccess,
   ): Promise<Content> {
     const items = await getItems(this.offline, assign.id);
-    const isMeant = ({ work }: CoreOfflineItem<AddonModAssignWork>): boolean =>
+    const isMeant = ({ work }: { work: AddonModAssignWork }): boolean =>
       this.isOwn ? work.kind === 'submission' : work.kind === 'grade' && work.userid === this.submitId;
     const taken: AddonModAssignSubmissionStatusRecord | undefined = items.find(
       (item) => isMeant(item) && item.isTaken,
@@ -303,6 +304,11 @@ export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
     const waiting = items.find((item) => isMeant(item) && !item.isTaken);
     const item = this.isOwn ? this.offline.findSubmission(items, siteId) : undefined;
     const gradeItem = this.isOwn ? undefined : (waiting as CoreOfflineItem<AddonModAssignGradeWork> | undefined);
+    // Who has begun to grade it goes on there.
+    this.startsWithGrade ??=
+      this.showGrade ||
+      !!gradeItem ||
+      (this.isGrading && (await this.offline.getDrafts(assign.id, siteId)).some(({ draft }) => isMeant(draft!)));
     const [unsupportedEditPlugins, isPreviousAttemptEmpty] = await Promise.all([
       this.helper.getUnsupportedEditPlugins(this.helper.getPluginsToEdit(assign, status.submission)),
       this.helper.isPreviousAttemptEmpty(assign, status.previousattempt),

@@ -49,7 +49,6 @@ export interface AddonModAssignSubmissionListEntryRecord extends AddonModAssignP
 interface Content {
   assign: AddonModAssignAssignRecord;
   groupInfo: CoreGroupInfoRecord;
-  groupId: number;
   participants: AddonModAssignParticipantRecord[];
   hidesParticipants: boolean;
 }
@@ -105,8 +104,9 @@ export class AddonModAssignSubmissionListPage implements OnInit, OnDestroy {
         assign && this.assignments.invalidateSubmissions(assign.id, siteId),
       ]);
     },
-    onShown: ({ groupId }) => {
-      this.groupId = groupId;
+    onShown: ({ groupInfo }) => {
+      // The user may have chosen another one since the site was asked.
+      this.groupId = this.groups.validateGroupId(this.groupId, groupInfo);
       this.list();
     },
     isEmpty: () => !this.entries.length,
@@ -147,9 +147,13 @@ export class AddonModAssignSubmissionListPage implements OnInit, OnDestroy {
     await this.content.refresh(refresher);
   }
 
-  async loadSubmission({ submitid, blindid }: AddonModAssignSubmissionListEntryRecord): Promise<void> {
+  async loadSubmission(entry: AddonModAssignSubmissionListEntryRecord): Promise<void> {
+    const { submitid, blindid, status, gradingstatus, needsgrading } = entry;
     const { moduleId, courseId } = this.params;
-    const page = { moduleId, courseId, submitId: submitid, blindId: blindid, showGrade: true };
+    // What is there to be graded is read first.
+    const showGrade =
+      status === AddonModAssignProvider.SUBMISSION_STATUS_NEW || (gradingstatus === 'graded' && !needsgrading);
+    const page = { moduleId, courseId, submitId: submitid, blindId: blindid, showGrade };
     // The user may stay with what is being written about another submission.
     if (await this.splitviewCtrl.push('AddonModAssignSubmissionReviewPage', page)) {
       this.selectedSubmissionId = submitid;
@@ -175,7 +179,6 @@ export class AddonModAssignSubmissionListPage implements OnInit, OnDestroy {
     return {
       assign,
       groupInfo,
-      groupId: this.groups.validateGroupId(this.groupId, groupInfo),
       participants: await this.assignments.getSubmissions(assign.id, siteId, preSets),
       // The same answer once more.
       hidesParticipants: await this.assignments.hidesParticipants(assign.id, siteId, { lastKnown: true }),

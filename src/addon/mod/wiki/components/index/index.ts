@@ -88,6 +88,8 @@ export class AddonModWikiIndexComponent
 
   readonly component = AddonModWikiProvider.COMPONENT;
   subwikiData: { count: number; subwikis: AddonModWikiSubwikiGroupRecord[] } = { count: 0, subwikis: [] };
+  /** Whose page is open, where there are several wikis. */
+  owner = '';
   currentPageObj?: AddonModWikiPageRecord & Pick<AddonModWikiPageContents, 'tags'>;
   pageContent = '';
   pageIsOffline = false;
@@ -247,6 +249,7 @@ export class AddonModWikiIndexComponent
   private show({ wiki, subwiki, pages, contents, item, refused, changes = [] }: Content): void {
     const page = contents ?? (item && { title: item.work.title });
     this.subwikiData = { count: wiki.subwikis.length, subwikis: this.groupSubwikis(wiki.subwikis) };
+    this.owner = subwiki && wiki.subwikis.length > 1 ? this.describeOwner(subwiki) : '';
     this.currentPageObj = page;
     this.pageContent = contents?.content ?? item?.work.content ?? '';
     this.pageIsOffline = !!item;
@@ -258,6 +261,13 @@ export class AddonModWikiIndexComponent
     this.refused = refused;
     this.changes = changes;
     this.dataRetrieved.emit({ name: pages.length > 1 || !wiki.name ? page?.title : wiki.name });
+  }
+
+  /** Nothing rather than something wrong where the site keeps the names to itself. */
+  private describeOwner({ groupid, userid, groupname, userfullname }: AddonModWikiSubwikiInfo): string {
+    const names = [groupname, userfullname].filter(Boolean).join(this.translate.instant('core.listseparator'));
+
+    return names || (groupid || userid ? '' : this.translate.instant('core.allparticipants'));
   }
 
   private groupSubwikis(subwikis: AddonModWikiSubwikiInfo[]): AddonModWikiSubwikiGroupRecord[] {
