@@ -267,7 +267,12 @@ export class CorePackageFrames {
   private load(frame: HTMLIFrameElement, origin: string): void {
     frame.setAttribute('sandbox', FLAGS);
     frame.removeAttribute('srcdoc');
-    frame.src = pageOf(origin);
+    if (frame.src === pageOf(origin)) {
+      // Set anew, it would be one more step on the way back.
+      frame.contentWindow?.location.replace(frame.src);
+    } else {
+      frame.src = pageOf(origin);
+    }
   }
 
   private fail(view: View, reason: string): void {

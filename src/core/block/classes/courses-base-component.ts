@@ -5,6 +5,7 @@ import type { CoreCourseRecord } from '@core/courses/server';
 import { CoreCoursesProvider } from '@providers/courses';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreLoader } from '@providers/loader/loader';
+import { CoreOfflineTaken } from '@providers/offline/taken';
 import { CoreSitesProvider } from '@providers/sites';
 
 import { CoreBlockBaseComponent } from './base-component';
@@ -32,6 +33,8 @@ export abstract class CoreBlockCoursesBaseComponent extends CoreBlockBaseCompone
       ({ course }) => this.courseUpdated(course),
       this.siteId,
     ),
+    // What the site has just got may have completed something.
+    this.events.on(CoreOfflineTaken.SETTLED, () => void this.content.reload(true), this.siteId),
     this.events.on(CoreEventsProvider.SITE_UPDATED, () => this.readSiteFlags(), this.siteId),
   ];
 

@@ -1,5 +1,6 @@
 import type { Locator } from '@playwright/test';
 
+import { tapCourse } from '../../../testing/application';
 import { expect, test } from '../../../testing/e2e';
 
 test('marks set on the train reach the site once, though an answer gets lost on the way', async ({
@@ -30,14 +31,15 @@ test('marks set on the train reach the site once, though an answer gets lost on 
     return setCompletion(...values);
   };
   site.faults.set('core_completion_set_module_state', { kind: 'lost' });
+  await app.goBack();
+  const card = app.getByRole('article').filter({ hasText: 'Cell biology' });
+  await expect(card.getByRole('progressbar').first()).toHaveAttribute('aria-valuenow', '25');
   await context.setOffline(false);
+  await expect(card.getByRole('progressbar').first()).toHaveAttribute('aria-valuenow', '75');
 
-  await expect(async () => {
-    await app.goBack();
-    await app.getByRole('article').getByRole('button', { name: 'Cell biology', exact: true }).first().click();
-    await expect(marks[0]).toBeVisible();
-    await expect(course.getByText("Will be sent when you're online")).toHaveCount(0, { timeout: 2000 });
-  }).toPass();
+  await tapCourse(app, 'Cell biology');
+  await expect(marks[0]).toBeVisible();
+  await expect(course.getByText("Will be sent when you're online")).toHaveCount(0);
   expect(done).toHaveLength(2);
   expect(new Set(done).size).toBe(2);
   for (const mark of marks) {

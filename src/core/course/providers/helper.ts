@@ -97,7 +97,7 @@ export class CoreCourseHelperProvider {
     await this.modules.handlersLoaded();
     await this.modules
       .getDataForModule(module.modname, module, courseId, sectionId, siteId)
-      .action?.(undefined, navCtrl ?? this.navigator.getRoot(), module, courseId, modParams);
+      .action?.(undefined, navCtrl ?? this.navigator.getRoot().getInnerStack(), module, courseId, modParams);
   }
 
   /**
@@ -153,7 +153,7 @@ export class CoreCourseHelperProvider {
   ): Promise<void> {
     const loading = this.domUtils.showModalLoading();
     try {
-      const stack = navCtrl ?? this.navigator.getRoot();
+      const stack = navCtrl ?? this.navigator.getRoot().getInnerStack();
       const course = await this.getCourse(courseId, siteId);
       const canEnter =
         (await this.courses.isUserEnrolled(courseId, siteId).catch(() => false)) ||

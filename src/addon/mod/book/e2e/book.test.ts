@@ -10,6 +10,8 @@ test('the last tap counts, however late the chapters come, and a failure leaves 
   const text = app.locator('.addon-mod_book-chapter');
   const choose = async (name: string): Promise<void> => {
     await app.getByRole('button', { name: 'Table of contents' }).click();
+    // The list begins where the reader is.
+    await expect(app.locator('page-addon-mod-book-toc [aria-current]')).toBeInViewport();
     await app.locator('page-addon-mod-book-toc').getByRole('button', { name, exact: true }).click();
     await expect(app.locator('page-addon-mod-book-toc')).toHaveCount(0);
   };

@@ -79,6 +79,10 @@ test('a page follows its answers: what they ask for, and whether it is the last 
 
   const { responses } = site.world.getModules('feedback').find(({ name }) => name === 'Shall we meet again?')!.data;
   expect(responses.map(({ answers }: { answers: object }) => Object.values(answers))).toEqual([[2, 1.5]]);
+
+  await app.getByRole('button', { name: 'Continue' }).click();
+  await expect(app.getByRole('tab', { name: 'Contents' })).toBeVisible();
+  await expect(app.getByRole('tab', { name: 'More', exact: true })).toBeVisible();
 });
 
 test('a question that is added while somebody answers is asked for at the end', async ({ app, site, openCourse }) => {

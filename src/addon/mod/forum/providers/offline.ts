@@ -26,6 +26,8 @@ export interface AddonModForumEditWork extends PostWork {
 
 export interface AddonModForumDiscussionWork extends PostWork {
   kind: 'discussion';
+  /** Missing in what was stored by earlier versions. */
+  cmid?: number;
   /** When the user posted it first, in milliseconds. With the forum it names the discussion until the site has it. */
   timecreated: number;
   groupids: number[];

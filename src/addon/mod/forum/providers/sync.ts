@@ -39,10 +39,12 @@ export class AddonModForumSyncProvider extends CoreSyncBaseProvider<AddonModForu
   }
 
   describe(work: AddonModForumWork): CoreOfflineDescription {
+    const forum = 'cmid' in work && work.cmid ? `/module?id=${work.cmid}` : undefined;
+
     return {
       name: work.subject,
       text: work.message,
-      link: work.kind === 'discussion' ? undefined : `/forum/discussion?id=${work.discussionid}`,
+      link: work.kind === 'discussion' ? forum : `/forum/discussion?id=${work.discussionid}`,
     };
   }
 

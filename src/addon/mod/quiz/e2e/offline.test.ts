@@ -37,6 +37,10 @@ test('a quiz is taken along, answered and handed in on the way, and arrives once
   await expect(app.getByText('Handed in on this device')).toBeVisible();
 
   await openAgain(app);
+  await app.getByRole('tab', { name: 'More', exact: true }).click();
+  await app.getByRole('button', { name: 'Not sent yet' }).click();
+  await app.getByRole('button', { name: 'View' }).click();
+  await expect(app.getByText('Handed in on this device')).toBeVisible();
   await context.setOffline(false);
   const [attempt] = attemptsAt(site.world);
   await expect.poll(() => attempt.timefinish).toBeGreaterThan(0);

@@ -11,6 +11,8 @@ import type { AddonModQuizAttemptRecord, AddonModQuizProgress, AddonModQuizRecor
 export interface AddonModQuizWork {
   quizid: number;
   courseid: number;
+  /** Missing in what was stored by earlier versions. */
+  cmid?: number;
   /** Of the quiz. */
   name: string;
   attemptid: number;
@@ -35,6 +37,7 @@ export function workOf(
   return {
     quizid: quiz.id,
     courseid: quiz.course,
+    cmid: quiz.coursemodule,
     name: quiz.name,
     attemptid: attempt.id,
     page: attempt.currentpage,

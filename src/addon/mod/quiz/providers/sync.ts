@@ -95,7 +95,7 @@ export class AddonModQuizSyncProvider extends CoreSyncBaseProvider<AddonModQuizW
    * Choices have no words of their own, and neither has handing in. They have a text all the same, since nothing that has
    * one is ever dropped.
    */
-  describe({ name, courseid, answers, finish, timeup }: AddonModQuizWork): CoreOfflineDescription {
+  describe({ name, courseid, cmid, answers, finish, timeup }: AddonModQuizWork): CoreOfflineDescription {
     const words = Object.entries(answers)
       .filter(([field, value]) => isContent(field) && /\p{L}/u.test(value))
       .map(([, value]) => value);
@@ -106,6 +106,6 @@ export class AddonModQuizSyncProvider extends CoreSyncBaseProvider<AddonModQuizW
       (count && this.translate.instant('addon.mod_quiz.answercount', { $a: count })) ||
       (finish || timeup ? this.translate.instant('addon.mod_quiz.finishedoffline') : '');
 
-    return { name, text, link: `/course?id=${courseid}` };
+    return { name, text, link: cmid ? `/module?id=${cmid}` : `/course?id=${courseid}` };
   }
 }

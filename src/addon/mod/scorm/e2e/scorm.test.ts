@@ -81,7 +81,8 @@ test('a learner stops in the middle, goes on at that place, and finishes', async
     await expect(content.getByText('You have finished this lesson.')).toBeVisible();
   }
   await expect.poll(() => trackOf(site, name, 'Test', 'lesson_status')).toBe('passed');
-  await tap(app, 'Back');
+  // One step, however many entries were played.
+  await app.goBack();
   await expect(app.getByText('You look at your last attempt.')).toBeVisible();
   await expect(app.getByText('Start a new attempt')).toBeVisible();
 });

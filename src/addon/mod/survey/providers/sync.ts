@@ -20,10 +20,11 @@ export class AddonModSurveySyncProvider extends CoreSyncBaseProvider<AddonModSur
     await site.amendWsCache('mod_survey_get_survey', { cmid }, (survey) => (survey.surveydone = true));
   }
 
-  describe = ({ name, answers }: AddonModSurveyWork): CoreOfflineDescription => ({
+  describe = ({ cmid, name, answers }: AddonModSurveyWork): CoreOfflineDescription => ({
     name,
     text: Object.values(answers)
       .filter((answer) => typeof answer === 'string')
       .join('\n'),
+    link: `/module?id=${cmid}`,
   });
 }

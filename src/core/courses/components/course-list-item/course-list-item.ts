@@ -48,7 +48,7 @@ export class CoreCoursesCourseListItemComponent implements OnChanges {
       return;
     }
     this.opening = true;
-    const nav = this.nav ?? this.navigator.getRoot();
+    const nav = this.nav ?? this.navigator.getRoot().getInnerStack();
     try {
       // The user may have enrolled since the row was made.
       course.isEnrolled = await this.courses.isUserEnrolled(course.id).catch(() => course.isEnrolled);

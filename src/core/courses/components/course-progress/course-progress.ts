@@ -110,7 +110,7 @@ export class CoreCoursesCourseProgressComponent implements OnInit, OnChanges, On
     }
     this.opening = true;
     try {
-      await this.formats.openCourse(this.nav ?? this.navigator.getRoot(), this.course);
+      await this.formats.openCourse(this.nav ?? this.navigator.getRoot().getInnerStack(), this.course);
     } finally {
       this.opening = false;
     }

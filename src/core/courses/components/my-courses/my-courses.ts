@@ -5,6 +5,7 @@ import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreCoursesProvider } from '@providers/courses';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreLoader } from '@providers/loader/loader';
+import { CoreOfflineTaken } from '@providers/offline/taken';
 import { CoreSitesProvider } from '@providers/sites';
 
 import { CoreCoursesHelperProvider, newPrefetchData } from '../../providers/helper';
@@ -53,6 +54,8 @@ export class CoreCoursesMyCoursesComponent implements OnInit, OnDestroy {
   });
 
   private readonly observers = [
+    // What the site has just got may have completed something.
+    this.events.on(CoreOfflineTaken.SETTLED, () => void this.content.reload(true), this.siteId),
     this.events.on(CoreEventsProvider.SITE_UPDATED, () => this.readSite(), this.siteId),
     this.events.on(
       CoreCoursesProvider.EVENT_MY_COURSES_UPDATED,

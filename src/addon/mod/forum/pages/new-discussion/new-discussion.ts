@@ -101,6 +101,7 @@ export class AddonModForumNewDiscussionPage implements OnInit {
     offline: inject(AddonModForumOfflineProvider),
     value: {
       kind: 'discussion',
+      cmid: this.cmId,
       forumid: this.forumId,
       timecreated: inject(CoreTimeUtilsProvider).now(),
       subject: '',

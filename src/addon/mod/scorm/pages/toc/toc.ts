@@ -1,4 +1,4 @@
-import { Component, ElementRef, afterNextRender, inject } from '@angular/core';
+import { Component, ElementRef, inject } from '@angular/core';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonHeader } from '@ionic/angular/ion-header';
 import { IonTitle } from '@ionic/angular/ion-title';
@@ -77,11 +77,12 @@ export class AddonModScormTocPage {
   readonly params = inject(CoreNavParams<'AddonModScormTocPage'>).data;
   readonly modeText = MODES[this.params.mode] ?? '';
 
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly modal = inject(CoreModalRef);
 
-  constructor() {
-    const { nativeElement } = inject<ElementRef<HTMLElement>>(ElementRef);
-    afterNextRender(() => nativeElement.querySelector('.core-nav-item-selected')?.scrollIntoView({ block: 'center' }));
+  /** Before that the list has no height, and nothing can be scrolled. */
+  ionViewDidEnter(): void {
+    this.element.querySelector('.core-nav-item-selected')?.scrollIntoView({ block: 'center' });
   }
 
   loadSco(sco: AddonModScormScoRecord): void {

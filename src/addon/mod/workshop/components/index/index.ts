@@ -1,5 +1,5 @@
 import { NgTemplateOutlet } from '@angular/common';
-import { Component, type OnDestroy, type OnInit, inject } from '@angular/core';
+import { Component, type ElementRef, type OnDestroy, type OnInit, inject, viewChild } from '@angular/core';
 import { IonItem } from '@ionic/angular/ion-item';
 import { IonLabel } from '@ionic/angular/ion-label';
 import { IonList } from '@ionic/angular/ion-list';
@@ -12,6 +12,7 @@ import { CorePipesModule } from '.@pipes/pipes.module';
 import { type CoreGroupInfoRecord, CoreGroupsProvider } from '@providers/groups';
 import { CoreListLoader } from '@providers/loader/list-loader';
 import { type CoreLoad, CoreLoader } from '@providers/loader/loader';
+import { CoreAnnouncer } from '@providers/nav/announcer';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
 
 import { AddonModWorkshopHelperProvider } from '../../providers/helper';
@@ -84,11 +85,13 @@ export class AddonModWorkshopIndexComponent
   showsAllPublished = false;
 
   protected override readonly sync = inject(AddonModWorkshopSyncProvider);
+  private readonly announcer = inject(CoreAnnouncer);
   private readonly groups = inject(CoreGroupsProvider);
   private readonly helper = inject(AddonModWorkshopHelperProvider);
   private readonly navigator = inject(CoreNavigatorProvider);
   private readonly offline = inject(AddonModWorkshopOfflineProvider);
   private readonly workshops = inject(AddonModWorkshopProvider);
+  private readonly reportTitle = viewChild<ElementRef<HTMLElement>>('reportTitle');
   /** The user has gone to a page of the site where the workshop may be changed. */
   private isAway = false;
 
@@ -217,11 +220,18 @@ export class AddonModWorkshopIndexComponent
   }
 
   async setGroup(group: number): Promise<void> {
-    await this.report.choose({ group, page: 0 });
+    await this.chooseReport({ group, page: 0 });
   }
 
   async gotoSubmissionsPage(page: number): Promise<void> {
-    await this.report.choose({ page });
+    await this.chooseReport({ page });
+  }
+
+  /** While the list is gone, the screen moves to what stands above it. */
+  private async chooseReport(choices: { group?: number; page: number }): Promise<void> {
+    await this.report.choose(choices);
+    await this.announcer.moveFocusTo(() => this.reportTitle()?.nativeElement);
+    this.reportTitle()?.nativeElement.scrollIntoView();
   }
 
   protected goAway(): void {
