@@ -1,5 +1,6 @@
 import { DestroyRef, ElementRef, InjectionToken, NgZone, inject } from '@angular/core';
 
+import type { CoreAttachment } from '@classes/attachment';
 import { CoreDraftsProvider } from '@providers/drafts';
 import { CoreNavParams } from '@providers/nav/page-view';
 import { CoreSitesProvider } from '@providers/sites';
@@ -13,6 +14,8 @@ export interface CoreFormAround {
   isLocked?: boolean;
   /** Files that are added without a connection go out later. */
   takesFilesOffline?: boolean;
+  /** Under which path the user has chosen a file here, when the form has put its stored copy in its place. */
+  originOf?(file: CoreAttachment): string | undefined;
 }
 
 export const CORE_FORM_AROUND = new InjectionToken<CoreFormAround>('CORE_FORM_AROUND');

@@ -89,6 +89,15 @@ export class CoreAttachmentsComponent implements OnChanges, OnInit {
     return !this.unlimitedFiles && (this.files?.length ?? 0) > Number(this.maxSubmissions);
   }
 
+  /** The form around may put another record of a file in its place at any time, even while the user is asked about it. */
+  protected idOf(file: CoreAttachment): unknown {
+    return this.form?.originOf?.(file) ?? file.fullPath ?? file.fileurl ?? file;
+  }
+
+  protected isChosenHere(file: CoreAttachment): boolean {
+    return !!file.name && (!file.offline || !!this.form?.originOf?.(file));
+  }
+
   /** Screens bind an empty list after a form has been sent. */
   ngOnChanges({ files }: SimpleChanges): void {
     if (files) {
@@ -147,7 +156,7 @@ export class CoreAttachmentsComponent implements OnChanges, OnInit {
         return;
       }
     }
-    const position = files.indexOf(file);
+    const position = files.findIndex((other) => this.idOf(other) === this.idOf(file));
     if (position >= 0) {
       files.splice(position, 1);
       this.keep();

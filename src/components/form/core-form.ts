@@ -119,6 +119,8 @@ export class CoreForm<Work extends object, Answer = any> {
    */
   private record?: CoreFormRecord<Work>;
   private lists: Record<string, CoreAttachment[]> = {};
+  /** Where the files lay that the user has chosen here, by the paths of their stored copies. */
+  private readonly origins = new Map<string, string>();
   private beginning?: Promise<void>;
   private preparing?: Promise<unknown>;
   /** The whole content of the form when `noticeChanges` last looked at it. */
@@ -243,6 +245,11 @@ export class CoreForm<Work extends object, Answer = any> {
 
   filesOf(field: string): CoreAttachment[] {
     return (this.lists[field] ??= []);
+  }
+
+  /** Gives the path under which the user has chosen a file here, when its stored copy is in its place. */
+  originOf({ fullPath = '' }: CoreAttachment): string | undefined {
+    return this.origins.get(fullPath);
   }
 
   /**
@@ -680,8 +687,10 @@ export class CoreForm<Work extends object, Answer = any> {
   private replaceFiles(originals: CoreAttachment[], copies: CoreAttachment[]): void {
     copies.forEach((copy, index) => {
       const list = this.filesOf(copy.field ?? '');
-      const position = list.findIndex(({ fullPath, name }) => name && fullPath === originals[index].fullPath);
+      const { fullPath } = originals[index];
+      const position = list.findIndex((file) => file.name && !file.offline && file.fullPath === fullPath);
       if (position >= 0) {
+        this.origins.set(copy.fullPath!, fullPath!);
         list[position] = copy;
       }
     });

@@ -51,6 +51,8 @@ export class CoreFormComponent implements CoreFormAround, DoCheck, OnInit {
     return this.coreForm.isLocked;
   }
 
+  originOf: CoreFormAround['originOf'] = (file) => this.coreForm.originOf(file);
+
   ngOnInit(): void {
     void this.coreForm.beginWithOptions();
   }

@@ -19,6 +19,7 @@ import { type Flag, flag } from '@classes/flag';
 import { CoreBytesToSizePipe } from '@pipes/bytes-to-size';
 import { CoreFormatDatePipe } from '@pipes/format-date';
 import { CoreTranslatePipe } from '@pipes/translate';
+import { CoreDraftsProvider } from '@providers/drafts';
 import { CoreFileProvider } from '@providers/file';
 import { CoreFileHelperProvider } from '@providers/file-helper';
 import { CoreTranslateProvider } from '@providers/translate';
@@ -40,7 +41,7 @@ export class CoreLocalFileComponent implements OnChanges, OnInit {
   @Input({ transform: flag }) manage: Flag = false;
   /** A tap only tells the screen. */
   @Input({ transform: flag }) overrideClick: Flag = false;
-  /** The file is gone from the device. */
+  /** The file is gone from the device, except for one that stored work may need. */
   @Output() readonly onDelete = new EventEmitter<void>();
   @Output() readonly onRename = new EventEmitter<{ file: CoreAttachment }>();
   @Output() readonly onClick = new EventEmitter<void>();
@@ -60,6 +61,7 @@ export class CoreLocalFileComponent implements OnChanges, OnInit {
   private readonly changeDetector = inject(ChangeDetectorRef);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly drafts = inject(CoreDraftsProvider);
   private readonly fileHelper = inject(CoreFileHelperProvider);
   private readonly fileProvider = inject(CoreFileProvider);
   private readonly mimetypeUtils = inject(CoreMimetypeUtilsProvider);
@@ -75,7 +77,8 @@ export class CoreLocalFileComponent implements OnChanges, OnInit {
       this.fileName = this.file?.name ?? '';
       this.fileIcon = this.mimetypeUtils.getIconForFile(this.fileName);
       this.fileExtension = this.mimetypeUtils.getExtension(this.fileName);
-      this.editMode = false;
+      // The stored copy of a file may take its place while the user is renaming it.
+      this.editMode &&= !!this.file?.offline;
       void this.readInfo(this.file);
     }
   }
@@ -109,8 +112,11 @@ export class CoreLocalFileComponent implements OnChanges, OnInit {
       return;
     }
 
-    await this.change(async ({ fullPath }) => {
-      const { directory } = this.fileProvider.getFileAndDirectoryFromPath(fullPath!);
+    await this.change(async ({ fullPath, offline }) => {
+      // Work that is stored may need the file as it is, so a copy gets the name.
+      const directory = offline
+        ? this.drafts.getFolderForChosen()
+        : this.fileProvider.getFileAndDirectoryFromPath(fullPath!).directory;
       const isTaken = await this.fileProvider.getFile(`${directory}/${name}`).then(
         () => true,
         () => false,
@@ -119,7 +125,7 @@ export class CoreLocalFileComponent implements OnChanges, OnInit {
       if (isTaken && name.toLowerCase() !== this.fileName.toLowerCase()) {
         throw new CoreError(this.translate.instant('core.errorfileexistssamename'));
       }
-      const file = await this.fileProvider.moveFile(fullPath!, `${directory}/${name}`);
+      const file = await this.fileProvider[offline ? 'copyFile' : 'moveFile'](fullPath!, `${directory}/${name}`);
       this.editMode = false;
       this.fileName = name;
       this.onRename.emit({ file });
@@ -130,13 +136,17 @@ export class CoreLocalFileComponent implements OnChanges, OnInit {
     event.preventDefault();
     event.stopPropagation();
 
-    await this.change(async ({ fullPath }) => {
+    await this.change(async () => {
       await this.domUtils.showConfirm(
         this.translate.instant('core.confirmdeletefile', { $a: this.fileName }),
         undefined,
         this.translate.instant('core.delete'),
       );
-      await this.fileProvider.removeFile(fullPath!);
+      // Stored work may need the stored copy, which goes with the last work that has it.
+      const { fullPath, offline } = this.file!;
+      if (!offline) {
+        await this.fileProvider.removeFile(fullPath!);
+      }
       this.onDelete.emit();
     }, 'core.errordeletefile');
   }

@@ -19,6 +19,8 @@ const CODE_DELAY = 2000;
 /** For how long a question that nobody has asked for takes no taps, in milliseconds. */
 const UNEXPECTED_DELAY = 500;
 const ACCEPT = 'accept';
+/** What people may need while a notice is there: it stands above all that it would cover. */
+const FEET = 'core-main-tabs > nav, .core-network, ion-footer, ion-fab, .core-action, .core-button[type="submit"]';
 
 const CODE = {
   sheet: () => import('@ionic/core/components/ion-action-sheet.js'),
@@ -302,6 +304,7 @@ export class CoreDialogs {
         (await CODE.toast()).defineCustomElement();
         if (!pageIsGone) {
           toast = await toastController.create({ position: 'bottom', animated: !motionIsReduced(), ...options });
+          this.zone.runOutsideAngular(() => keepAboveFeet(toast!));
           await toast.present();
           await toast.onDidDismiss();
         }
@@ -310,6 +313,22 @@ export class CoreDialogs {
       }
     });
   }
+}
+
+/** The page, the keyboard and the connection may change while the notice is there. */
+function keepAboveFeet(toast: HTMLIonToastElement): void {
+  const notice = toast.shadowRoot!.querySelector('.toast-wrapper')!.getBoundingClientRect();
+  let height = innerHeight;
+  Array.from(document.querySelectorAll(FEET), (foot) => foot.getBoundingClientRect())
+    .filter((foot) => foot.height && foot.left < notice.right && foot.right > notice.left)
+    .sort((one, other) => other.bottom - one.bottom)
+    .forEach(({ top, bottom }) => {
+      if (top < height && bottom > height - notice.height) {
+        height = top;
+      }
+    });
+  toast.style.height = `${height}px`;
+  requestAnimationFrame(() => toast.isConnected && keepAboveFeet(toast));
 }
 
 /** A tap that was on its way when the question opened was meant for the page. */

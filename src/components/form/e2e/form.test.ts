@@ -268,6 +268,13 @@ test("a colleague's newer version, also of files, and a change that two have mad
   await expect(editing(next)).toHaveCount(0);
   await expect.poll(async () => (await read()).message.replace(/<[^>]*>/g, '')).toContain('Osmosis two');
   expect((await read()).attachments).toHaveLength(1);
+
+  // Who deletes the only file may add another one.
+  await edit(next);
+  await editing(next).getByRole('button', { name: 'Delete salt.txt' }).click();
+  await next.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
+  await expect(editing(next).getByText('salt.txt')).toHaveCount(0);
+  await expect(editing(next).getByRole('button', { name: 'Add file' })).toBeVisible();
   await next.close();
 });
 

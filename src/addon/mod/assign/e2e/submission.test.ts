@@ -1,7 +1,7 @@
 import type { Page } from '@playwright/test';
 
 import { changeAnswers } from '../../../../testing/answers';
-import { expectKept, tapCourse } from '../../../../testing/application';
+import { expectKept, expectStored, tapCourse } from '../../../../testing/application';
 import { expect, test } from '../../../../testing/e2e';
 import { submissionsAt } from '../practice/assignments';
 
@@ -28,7 +28,18 @@ test('a learner writes, adds a file, reads it again, and hands in with the state
   await app.getByRole('button', { name: 'Add submission' }).click();
   await editor(app).fill('Did the League fall because of its rivals?');
   await expect(form(app).getByText('8 / 500')).toBeVisible();
-  await choose(app, 'sources.txt');
+  // The device stores a copy of each file while its row is in use.
+  await choose(app, 'wrong.txt');
+  await form(app).getByRole('button', { name: 'Delete' }).click();
+  await expectStored(app, 'wrong.txt');
+  await app.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
+  await expect(form(app).getByText('wrong.txt')).toHaveCount(0);
+  await choose(app, 'list.txt');
+  await form(app).getByRole('button', { name: 'Edit', exact: true }).click();
+  await expectStored(app, 'list.txt');
+  await app.keyboard.type('sources');
+  await app.keyboard.press('Enter');
+  await expect(form(app).getByText('sources.txt')).toBeVisible();
   await save(app);
 
   const own = app.locator('addon-mod-assign-submission');

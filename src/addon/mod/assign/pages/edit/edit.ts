@@ -174,6 +174,8 @@ export class AddonModAssignEditPage implements CoreFormAround, DoCheck, OnDestro
     return this.form.isLocked;
   }
 
+  originOf: CoreFormAround['originOf'] = (file) => this.form.originOf(file);
+
   ngOnInit(): void {
     void this.content.load();
   }

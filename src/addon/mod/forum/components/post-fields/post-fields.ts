@@ -32,16 +32,25 @@ export class AddonModForumPostFieldsComponent {
   @Input() canCreateAttachments = true;
   /** The form has advanced fields of its own. */
   @Input() hasAdvancedFields = false;
-  @Input() advanced = false;
+  /** Files open that part until the user chooses. */
+  @Input() advanced?: boolean;
   @Output() readonly advancedChange = new EventEmitter<boolean>();
 
   protected readonly uniqueId = ++lastId;
+  private hadFiles = false;
 
   protected get takesFiles(): boolean {
     return this.canCreateAttachments && !!this.forum?.id && !!this.forum.maxattachments;
   }
 
+  /** It stays open when the last file is deleted, since the way to add another one is there. */
+  protected get isOpen(): boolean {
+    this.hadFiles ||= this.data.files.length > 0;
+
+    return this.advanced ?? this.hadFiles;
+  }
+
   toggleAdvanced(): void {
-    this.advancedChange.emit(!this.advanced);
+    this.advancedChange.emit(!this.isOpen);
   }
 }

@@ -55,8 +55,7 @@ declare module '@classes/pages' {
           [component]="component"
           [componentId]="componentId"
           [forum]="forum"
-          [advanced]="advanced ?? form.files.length > 0"
-          (advancedChange)="advanced = $event"
+          [(advanced)]="advanced"
         />
       </form>
     </ion-content>`,
