@@ -25,9 +25,11 @@ test('a half-written reply survives scrolling, another order, a refresh and a cr
   await openCourse(COURSE);
   await open(app, 'Without end');
   await open(app, 'Count the bubbles');
-  await answer(app, 'Bubble 3');
+  await post(app, 'Bubble 5').evaluate((element) => element.scrollIntoView({ block: 'end' }));
+  await answer(app, 'Bubble 5');
+  await expect(editor(app)).toBeInViewport({ ratio: 0.9 });
   await editor(app).fill('I saw it too');
-  await page(app).getByRole('textbox', { name: 'Subject' }).fill('Number three');
+  await page(app).getByRole('textbox', { name: 'Subject' }).fill('Number five');
   for (const part of [0.5, 1, 0]) {
     await page(app)
       .locator('ion-content')
@@ -56,7 +58,7 @@ test('a half-written reply survives scrolling, another order, a refresh and a cr
     await open(app, 'Without end');
     await open(app, 'Count the bubbles');
     await expect(editor(app)).toHaveText('I saw it too');
-    await expect(page(app).getByRole('textbox', { name: 'Subject' })).toHaveValue('Number three');
+    await expect(page(app).getByRole('textbox', { name: 'Subject' })).toHaveValue('Number five');
   }
 });
 
@@ -238,6 +240,8 @@ test('a link to a post opens its discussion there, also without a connection aft
   await expect(linked).toBeInViewport();
   await expect(linked.getByText('In reply to', { exact: false })).toBeVisible();
   await expect(page(app).last().getByText('Word number 2', { exact: true })).not.toBeInViewport();
+  await menu(app, 'Newest replies first');
+  await expect(page(app).last().getByText('Word number 41', { exact: true })).toBeInViewport();
 });
 
 test('a notification leads to the new post of a discussion that the user knows', async ({

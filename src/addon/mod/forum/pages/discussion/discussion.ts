@@ -281,6 +281,10 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
   changeSort(sort: AddonModForumSort): void {
     this.sort = sort;
     this.arrange(this.getAllPosts());
+    if (sort === 'flat-newest' && this.rows.length) {
+      // The list would stay with the post that was read, among the old ones.
+      this.goTo(this.rows[0]);
+    }
   }
 
   async changeState(state: AddonModForumDiscussionState): Promise<void> {
@@ -424,14 +428,19 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
       return;
     }
     this.reply.posted = 0;
-    const find = (): HTMLElement | null =>
-      this.element.querySelector<HTMLElement>(`#addon-mod_forum-post-${keyOf(row.post)}`);
+    this.goTo(row);
+  }
+
+  private goTo(row: Row): void {
+    const find = (part = ''): HTMLElement | null =>
+      this.element.querySelector<HTMLElement>(`#addon-mod_forum-post-${keyOf(row.post)}${part}`);
     // The posts are drawn first.
     setTimeout(() => {
       if (!find()) {
         this.list?.scrollTo(row);
       }
-      void this.announcer.moveFocusTo(find);
+      // Until the texts are there, it would move away again.
+      void this.announcer.moveFocusTo(() => find(' ~ core-format-text:not(:empty)') && find());
     });
   }
 
