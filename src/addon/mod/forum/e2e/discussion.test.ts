@@ -111,20 +111,27 @@ test('a private reply stays private when it is kept, changed and sent later', as
   await expect(page(app).getByLabel('Reply privately')).toBeChecked();
   await editor(app).fill('You get two stars');
   await open(app, 'Post to forum');
+
+  const { instance } = site.world.getModules('forum').find(({ name }) => name === FORUM)!;
+  const findSalt = async () => {
+    const list = { forumid: instance, sortorder: 1, from: 0, count: 5 };
+    const { discussions } = await site.callAs('ada', 'mod_forum_get_discussions', list);
+
+    return discussions.find(({ subject }) => subject === SALT)!;
+  };
+  const { discussion: discussionid, id: parent } = await findSalt();
+  const early = { subject: 'Re', message: 'Pepper does not', itemid: 0, isprivatereply: false };
+  await site.callAs('omar', 'mod_forum_add_post', { ...early, parent });
+  const release = site.hold('mod_forum_get_discussion');
   await app.context().setOffline(false);
   const sent = post(app, 'You get two stars').filter({ hasNot: app.locator('core-offline-item') });
   await expect(sent.getByText(/^Private reply/)).toBeVisible();
   await expect(sent.locator('header')).toBeFocused();
   await expect(sent).toBeInViewport();
+  release();
+  await expect(post(app, early.message)).toHaveCount(1);
+  await expect.poll(async () => (await findSalt()).numunread, 'it was read, though it is older').toBe(0);
 
-  const { instance } = site.world.getModules('forum').find(({ name }) => name === FORUM)!;
-  const { discussions } = await site.callAs('lea', 'mod_forum_get_discussions', {
-    forumid: instance,
-    sortorder: 1,
-    from: 0,
-    count: 5,
-  });
-  const { discussion: discussionid } = discussions.find(({ subject }) => subject === SALT)!;
   const readers = await Promise.all(
     ['omar', 'lea'].map(async (user) => (await site.callAs(user, 'mod_forum_get_discussion', { discussionid })).posts),
   );

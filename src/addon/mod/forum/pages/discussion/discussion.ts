@@ -203,7 +203,8 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
   private readonly known = new Map<number, Row>();
   /** What was new when the page was opened stays marked until it is left. */
   private readonly unread = new Set<number>();
-  private lastRead = 0;
+  /** How many of them the site was told of. */
+  private markedAsRead = 0;
   private hasAskedForPost = false;
   private readonly observers = [
     this.events.on(
@@ -391,9 +392,8 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
   }
 
   private markAsRead(whole: AddonModForumPostsRecord): void {
-    const last = Math.max(whole.discussion.id, ...whole.posts.slice(-1).map(({ id }) => id));
-    if (this.trackPosts && last > this.lastRead) {
-      this.lastRead = last;
+    if (this.trackPosts && this.unread.size > this.markedAsRead) {
+      this.markedAsRead = this.unread.size;
       void this.forums.markAsRead(whole, this.siteId).catch(() => undefined);
     }
   }
