@@ -189,6 +189,7 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
   /** Rows have got their real heights after they were built, or others in a narrower window. */
   private updateLayout(): void {
     if (this.scroller!.clientHeight) {
+      this.followScroll();
       const { wanted } = this;
       this.wanted = undefined;
       if (wanted !== undefined) {
@@ -284,6 +285,16 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
   /** In a conversation a day or a name may stand above a message only until older ones are there. */
   private edgeOf(row: Row<T>): number {
     return elementOf(row)!.getBoundingClientRect()[this.coreVirtualForFromEnd ? 'bottom' : 'top'];
+  }
+
+  /** A screen may have scrolled to a field that opens in a row. That stays so, though its event is yet to come. */
+  private followScroll(): void {
+    const { place } = this;
+    if (typeof place === 'object') {
+      const { scrollTop } = this.scroller!;
+      place.edge += place.scrollTop - scrollTop;
+      place.scrollTop = scrollTop;
+    }
   }
 
   /** Rows above that have just got their texts have moved the others, which is no scrolling. */

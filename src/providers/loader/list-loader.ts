@@ -20,6 +20,9 @@ export interface CoreListPart<T> {
   total?: number;
 }
 
+/** How often a page is asked for when the list is read again meanwhile, and may go on otherwise. */
+const MOST_TRIES = 3;
+
 type CoreListLoad<Choices> = CoreLoad<Choices> & CoreListWindow;
 
 export interface CoreListLoaderOptions<
@@ -130,15 +133,22 @@ export class CoreListLoader<
   }
 
   private async addPage(): Promise<void> {
-    const { listNumber, lastAnswer, rows } = this;
+    const { listNumber } = this;
     this.loadMoreError = false;
 
     try {
-      const part = await this.fetchNextPage();
-      if (this.isWanted(listNumber) && lastAnswer === this.lastAnswer) {
-        // When a page brings no new rows, the list has ended, even if the site says otherwise.
-        const value = { ...part, canLoadMore: part.canLoadMore && part.items.length > rows.length };
-        await this.showAnswer({ value, askedAt: lastAnswer?.askedAt ?? 0 });
+      for (let tries = 0; tries < MOST_TRIES; tries++) {
+        const { lastAnswer, rows } = this;
+        const part = await this.fetchNextPage();
+        if (!this.isWanted(listNumber) || !this.lastAnswer) {
+          break;
+        }
+        if (lastAnswer === this.lastAnswer) {
+          // When a page brings no new rows, the list has ended, even if the site says otherwise.
+          const value = { ...part, canLoadMore: part.canLoadMore && part.items.length > rows.length };
+          await this.showAnswer({ value, askedAt: lastAnswer.askedAt });
+          break;
+        }
       }
     } catch (error) {
       if (this.isWanted(listNumber)) {
@@ -243,6 +253,25 @@ export async function readAllRows<T>(
   }
 
   return items;
+}
+
+/**
+ * Goes on from the first page of a list, as the site has given it since a download, with the rows of the download in the
+ * same order. None is left out that the site may still have.
+ */
+export function goOnWithDownload<T>(page: CoreListPart<T> | undefined, downloaded: T[], id: (row: T) => unknown): T[] {
+  if (!page?.canLoadMore) {
+    return page?.items ?? downloaded;
+  }
+  const { items, total } = page;
+  const all = addRows(items, downloaded, id);
+  const last = items.map(id).at(-1);
+  const end = downloaded.findIndex((row) => id(row) === last);
+  // What stood among the rows of the page, but isn't there, was deleted. If that leaves fewer than the site has, one was
+  // only renamed, for example, and stands further down.
+  const left = addRows(items, downloaded.slice(end + 1), id);
+
+  return total !== undefined && end >= 0 && left.length >= total ? left : all;
 }
 
 /**

@@ -9,7 +9,7 @@ import { CorePageVisibility } from '../nav/page-view';
 import type { CoreOfflineItem } from '../offline/item';
 import { CoreOfflineTaken } from '../offline/taken';
 import { CoreDomUtilsProvider } from '../utils/dom';
-import { CoreListLoader, type CoreListPart, windowAt } from './list-loader';
+import { CoreListLoader, type CoreListPart, goOnWithDownload, windowAt } from './list-loader';
 import { type CoreLoad, CoreLoader } from './loader';
 
 let services: Injector;
@@ -576,6 +576,20 @@ describe('a list', () => {
     expect(list.items.length).toBeGreaterThan(30);
   });
 
+  it('has the next page, too, when it was read again while the site was asked for that', async () => {
+    fetch.mockImplementationOnce(async (load) => {
+      const part = await answer(load);
+      rows.unshift(1000);
+      await list.reload();
+
+      return part;
+    });
+    await list.loadMore();
+
+    expect(list.items.length).toBeGreaterThan(30);
+    expect(list.items).toEqual(rows.slice(0, list.items.length));
+  });
+
   it('adds no page of another filter', async () => {
     const more = list.loadMore();
     rows = [500, 501];
@@ -591,6 +605,18 @@ describe('a list', () => {
 
     expect(list.canLoadMore).toBe(false);
   });
+});
+
+it.each<[string, number[], number, number[]]>([
+  ['one was deleted', [1, 3, 4], 8, [1, 3, 4, 5, 6, 7, 8, 9]],
+  ['one stands further down', [1, 3, 4], 9, [1, 3, 4, 2, 5, 6, 7, 8, 9]],
+  ['the last one there has come from further down', [1, 2, 8], 9, [1, 2, 8, 3, 4, 5, 6, 7, 9]],
+  ['the last one there is new', [1, 2, 10], 10, [1, 2, 10, 3, 4, 5, 6, 7, 8, 9]],
+  ['all others were deleted', [1, 2, 4], 3, [1, 2, 4]],
+])('goes on from a newer page with what was downloaded when %s', (_, items, total, all) => {
+  const page = { items, total, canLoadMore: items.length < total };
+
+  expect(goOnWithDownload(page, [1, 2, 3, 4, 5, 6, 7, 8, 9], (row) => row)).toEqual(all);
 });
 
 it('asks for pages of a list that begin where the last one ended, in sizes of about a page', () => {

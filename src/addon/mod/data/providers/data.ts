@@ -4,7 +4,7 @@ import { CoreError } from '@classes/errors';
 import type { CoreSiteEvent } from '@classes/events';
 import { type CoreSite, type CoreSiteWSPreSets } from '@classes/site';
 import { CoreEventsProvider } from '@providers/events';
-import { addRows } from '@providers/loader/list-loader';
+import { addRows, goOnWithDownload } from '@providers/loader/list-loader';
 import { CoreSitesProvider } from '@providers/sites';
 
 import type {
@@ -129,17 +129,13 @@ export class AddonModDataProvider {
     preSets: CoreSiteWSPreSets,
   ): Promise<AddonModDataEntryRecord[]> {
     const site = await this.sites.getSite(siteId);
-
-    return (await readAll(dataId, (query) => readPart(query, site, preSets))).entries;
-  }
-
-  /** After a download: see `CoreSite.forgetPages`. */
-  async forgetPages(dataId: number, siteId: string): Promise<void> {
-    const site = await this.sites.getSite(siteId);
+    const { entries } = await readAll(dataId, (query) => readPart(query, site, preSets));
     await site.forgetPages(
       'mod_data_get_entries',
       (query) => query.databaseid === dataId && isPlain(query) && query.count !== AT_ONCE,
     );
+
+    return entries;
   }
 
   async invalidateDatabaseData(courseId: number, siteId?: string): Promise<void> {
@@ -215,7 +211,11 @@ export class AddonModDataProvider {
     }
     // The others go on from what the site has said last.
     const first = await site.getStoredAnswer('mod_data_get_entries', { ...query, from: 0 });
-    const all = addRows(first?.entries ?? [], whole.entries, ({ id }) => id);
+    const all = goOnWithDownload(
+      first && { items: first.entries, canLoadMore: first.entries.length < first.total, total: first.total },
+      whole.entries,
+      ({ id }) => id,
+    );
 
     return {
       entries: all.slice(from, from + count),

@@ -53,7 +53,6 @@ export class AddonModDataPrefetchHandler extends CoreCourseModuleBasePrefetchHan
     await Promise.all([
       this.data.getFields(database.id, siteId, preSets),
       this.groups.getActivityGroupInfo(id, siteId, preSets),
-      this.data.forgetPages(database.id, siteId),
     ]);
   }
 }

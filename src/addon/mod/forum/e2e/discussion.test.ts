@@ -25,9 +25,11 @@ test('a half-written reply survives scrolling, another order, a refresh and a cr
   await openCourse(COURSE);
   await open(app, 'Without end');
   await open(app, 'Count the bubbles');
-  await answer(app, 'Bubble 3');
+  await post(app, 'Bubble 5').evaluate((element) => element.scrollIntoView({ block: 'end' }));
+  await answer(app, 'Bubble 5');
+  await expect(editor(app)).toBeInViewport({ ratio: 0.9 });
   await editor(app).fill('I saw it too');
-  await page(app).getByRole('textbox', { name: 'Subject' }).fill('Number three');
+  await page(app).getByRole('textbox', { name: 'Subject' }).fill('Number five');
   for (const part of [0.5, 1, 0]) {
     await page(app)
       .locator('ion-content')
@@ -56,7 +58,7 @@ test('a half-written reply survives scrolling, another order, a refresh and a cr
     await open(app, 'Without end');
     await open(app, 'Count the bubbles');
     await expect(editor(app)).toHaveText('I saw it too');
-    await expect(page(app).getByRole('textbox', { name: 'Subject' })).toHaveValue('Number three');
+    await expect(page(app).getByRole('textbox', { name: 'Subject' })).toHaveValue('Number five');
   }
 });
 
@@ -109,20 +111,27 @@ test('a private reply stays private when it is kept, changed and sent later', as
   await expect(page(app).getByLabel('Reply privately')).toBeChecked();
   await editor(app).fill('You get two stars');
   await open(app, 'Post to forum');
+
+  const { instance } = site.world.getModules('forum').find(({ name }) => name === FORUM)!;
+  const findSalt = async () => {
+    const list = { forumid: instance, sortorder: 1, from: 0, count: 5 };
+    const { discussions } = await site.callAs('ada', 'mod_forum_get_discussions', list);
+
+    return discussions.find(({ subject }) => subject === SALT)!;
+  };
+  const { discussion: discussionid, id: parent } = await findSalt();
+  const early = { subject: 'Re', message: 'Pepper does not', itemid: 0, isprivatereply: false };
+  await site.callAs('omar', 'mod_forum_add_post', { ...early, parent });
+  const release = site.hold('mod_forum_get_discussion');
   await app.context().setOffline(false);
   const sent = post(app, 'You get two stars').filter({ hasNot: app.locator('core-offline-item') });
   await expect(sent.getByText(/^Private reply/)).toBeVisible();
   await expect(sent.locator('header')).toBeFocused();
   await expect(sent).toBeInViewport();
+  release();
+  await expect(post(app, early.message)).toHaveCount(1);
+  await expect.poll(async () => (await findSalt()).numunread, 'it was read, though it is older').toBe(0);
 
-  const { instance } = site.world.getModules('forum').find(({ name }) => name === FORUM)!;
-  const { discussions } = await site.callAs('lea', 'mod_forum_get_discussions', {
-    forumid: instance,
-    sortorder: 1,
-    from: 0,
-    count: 5,
-  });
-  const { discussion: discussionid } = discussions.find(({ subject }) => subject === SALT)!;
   const readers = await Promise.all(
     ['omar', 'lea'].map(async (user) => (await site.callAs(user, 'mod_forum_get_discussion', { discussionid })).posts),
   );
@@ -238,6 +247,8 @@ test('a link to a post opens its discussion there, also without a connection aft
   await expect(linked).toBeInViewport();
   await expect(linked.getByText('In reply to', { exact: false })).toBeVisible();
   await expect(page(app).last().getByText('Word number 2', { exact: true })).not.toBeInViewport();
+  await menu(app, 'Newest replies first');
+  await expect(page(app).last().getByText('Word number 41', { exact: true })).toBeInViewport();
 });
 
 test('a notification leads to the new post of a discussion that the user knows', async ({

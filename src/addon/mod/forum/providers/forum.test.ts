@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
 import { CoreCourseModulePrefetchDelegate } from '@core/course/providers/module-prefetch-delegate';
 import type { CoreCourseModuleRecord } from '@core/course/server';
+import { CoreAppProvider } from '@providers/app';
 import { CoreFeaturesProvider } from '@providers/features';
 import { CoreFilepoolProvider } from '@providers/filepool';
 import { CoreOfflineQueue } from '@providers/offline/queue';
@@ -13,7 +14,7 @@ import { PracticeSite } from '@site/server';
 import { walkOffline } from '../../../../testing/offline-walk';
 import { createServices, useKeysAsTexts } from '../../../../testing/services';
 import { AddonModForumModule } from '../forum.module';
-import { type PracticeDiscussion, addDiscussion } from '../practice/forums';
+import { type PracticeDiscussion, addDiscussion, addPost } from '../practice/forums';
 import { AddonModForumProvider } from './forum';
 import {
   AddonModForumOfflineProvider,
@@ -229,20 +230,48 @@ test('a download reads 20 discussions at once, and the next one only what has ch
 test('a download has all discussions, though the site gives only some of them at once', async () => {
   const { id, course, instance, data } = findForum('Questions about week 3');
   const user = site.world.getUser('omar')!.id;
+  const add = (number: number) =>
+    addDiscussion(
+      data,
+      { user, parent: 0, subject: `${number}`, message: 'Salt', created: site.world.time + number },
+      site.world,
+    );
   for (let number = 0; number < 230; number++) {
-    addDiscussion(data, { user, parent: 0, subject: `${number}`, message: 'Salt' }, site.world);
+    add(number);
   }
   const module = { id, instance, modname: 'forum' } as CoreCourseModuleRecord;
   await services.get(AddonModForumPrefetchHandler).prefetch(module, course, true, undefined, siteId);
+  const readAll = async (order: number) => {
+    const seen: number[] = [];
+    for (let from = 0, canloadmore = true; canloadmore; from += 20) {
+      const part = await forums.getDiscussions(instance, order, from, 20, siteId);
+      seen.push(...part.discussions.map(({ discussion }) => discussion));
+      ({ canloadmore } = part);
+    }
 
+    return seen;
+  };
+  const isOnline = vi.spyOn(services.get(CoreAppProvider), 'isOnline').mockReturnValue(false);
   site.faults.set('*', { kind: 'drop' });
-  const seen = new Set<number>();
-  for (let from = 0, canloadmore = true; canloadmore; from += 20) {
-    const part = await forums.getDiscussions(instance, 1, from, 20, siteId);
-    part.discussions.forEach(({ discussion }) => seen.add(discussion));
-    ({ canloadmore } = part);
+  expect(new Set(await readAll(1)).size).toBe(data.discussions.length);
+
+  // The first pages are newer than the others.
+  site.faults.clear();
+  isOnline.mockRestore();
+  await Promise.all([1, 2].map(readAll));
+  data.discussions.splice(-5, 1);
+  const [oldest]: PracticeDiscussion[] = data.discussions;
+  addPost(oldest, { user, parent: oldest.posts[0].id, subject: 'Re', message: 'Late' }, site.world);
+  for (let number = 230; number < 240; number++) {
+    add(number);
   }
-  expect(seen.size).toBe(data.discussions.length);
+  await (await services.get(CoreSitesProvider).getSite(siteId)).invalidateWsCache();
+  await Promise.all([1, 2].map((order) => forums.getDiscussions(instance, order, 0, 20, siteId)));
+  vi.spyOn(services.get(CoreAppProvider), 'isOnline').mockReturnValue(false);
+  site.faults.set('*', { kind: 'drop' });
+  const ids = data.discussions.map((discussion: PracticeDiscussion) => discussion.id);
+  expect((await readAll(1)).sort(), 'the deleted one is gone').toEqual([...ids].sort());
+  expect(await readAll(2), 'the one with a late reply is there').toContain(oldest.id);
 });
 
 test('a riddle shows the answers of others after the own one, and the next riddle in its time', async () => {

@@ -6,7 +6,7 @@ import { type CoreSite, type CoreSiteWSPreSets } from '@classes/site';
 import { CoreConfigProvider } from '@providers/config';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreGroupsProvider } from '@providers/groups';
-import { addRows, readAllRows } from '@providers/loader/list-loader';
+import { goOnWithDownload, readAllRows } from '@providers/loader/list-loader';
 import { CoreSitesProvider } from '@providers/sites';
 
 import { sortDiscussions } from '../classes/sort-discussions';
@@ -89,8 +89,12 @@ export class AddonModForumProvider {
   ): Promise<{ discussions: AddonModForumDiscussionRecord[]; canloadmore: boolean }> {
     const site = await this.sites.getSite(siteId);
     const params = { forumid: forumId, sortorder: sortOrder, from, count };
-    const part = await site.readOrFind('mod_forum_get_discussions', params, preSets, () =>
-      findDownloaded(params, site),
+    const part = await site.readOrFind(
+      'mod_forum_get_discussions',
+      params,
+      preSets,
+      () => findDownloaded(params, site),
+      from > 0,
     );
     // What the user has read without a connection isn't new any more.
     const read = new Set((await this.views.getItems(forumId, site.getId())).map(({ work }) => work.discussionid));
@@ -118,17 +122,12 @@ export class AddonModForumProvider {
       ({ discussion }) => discussion,
     );
     await site.storeInWsCache('mod_forum_get_discussions', whole, { discussions, canloadmore: false });
-
-    return discussions;
-  }
-
-  /** After a download: see `CoreSite.forgetPages`. */
-  async forgetPages(forumId: number, siteId: string): Promise<void> {
-    const site = await this.sites.getSite(siteId);
     await site.forgetPages(
       'mod_forum_get_discussions',
       ({ forumid, count }) => forumid === forumId && count !== ALL_DISCUSSIONS,
     );
+
+    return discussions;
   }
 
   /** Reads several discussions at once, and stores them as if each had been opened. */
@@ -317,10 +316,28 @@ async function findDownloaded(
   }
   // The others go on from what the site has said last.
   const first = await site.getStoredAnswer('mod_forum_get_discussions', page);
-  const sorted = sortDiscussions(whole.discussions, sortorder);
-  const all = addRows(first?.discussions ?? [], sorted, ({ discussion }) => discussion);
+  const last = first?.discussions.at(-1);
+  const all = goOnWithDownload(
+    first && { items: first.discussions, canLoadMore: first.canloadmore },
+    sortDiscussions(whole.discussions, sortorder).filter((one) => !last || !isAlwaysBefore(one, last, sortorder)),
+    ({ discussion }) => discussion,
+  );
 
   return { discussions: all.slice(from, from + count), canloadmore: from + count < all.length };
+}
+
+/**
+ * Whether a discussion stands before another one for as long as the site has it. Others may write in it, delete their
+ * posts and unpin it, so only the time counts at which it was begun.
+ */
+function isAlwaysBefore(
+  { created }: AddonModForumDiscussionRecord,
+  other: AddonModForumDiscussionRecord,
+  sortOrder: number,
+): boolean {
+  const isNewer = created > (sortOrder === 1 ? other.timemodified : other.created);
+
+  return !other.pinned && ((sortOrder === 4 && created < other.created) || ([1, 3].includes(sortOrder) && isNewer));
 }
 
 /** Takes a post into a stored discussion, in place of its older version. */

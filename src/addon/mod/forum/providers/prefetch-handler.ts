@@ -58,7 +58,6 @@ export class AddonModForumPrefetchHandler extends CoreCourseModuleBasePrefetchHa
       this.filepoolProvider.getPackageData(siteId, this.component, module.id),
       this.forums.prepareNewDiscussion(forum, siteId, preSets),
     ]);
-    await this.forums.forgetPages(forum.id, siteId);
     const known: Record<number, number> = JSON.parse(data?.extra || '{}');
     const changed = all.filter(({ discussion, revision }) => known[discussion] !== revision);
 

@@ -31,8 +31,12 @@ test('an entry is written without a connection, refused, renamed and found by ot
   await expect(row).toContainText('is there already');
   await row.click();
   await app.getByRole('textbox', { name: 'Word', exact: true }).fill('Wilting');
+  const release = site.hold('mod_glossary_get_entries');
   await app.getByRole('button', { name: 'Save' }).click();
+  await expect(app.getByText('Saved on the site')).toBeVisible();
+  await expect(app.getByText('Wilting', { exact: true })).toBeVisible();
   await expect(app.getByRole('heading', { name: 'Not sent yet' })).toBeHidden();
+  release();
 
   await expect.poll(() => glossary.data.entries.at(-1).concept).toBe('Wilting');
   const seen = await site.callAs('lea', 'mod_glossary_get_entries', {

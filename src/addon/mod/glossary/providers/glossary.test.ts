@@ -85,7 +85,7 @@ test('a downloaded glossary has the same orders without a connection', async () 
   expect(ratinginfo?.items.find((item: { id: number }) => item.id === id)).toMatchObject({ canrate: true });
 });
 
-test('pages that were seen on different days leave no word out, and none stands there twice', async () => {
+test('pages that were seen on different days leave no word out, and none stands there twice or after it was deleted', async () => {
   const site = await PracticeSite.start({ content: ['addon/mod/glossary'] });
   const { services, siteId } = await createSignedIn(site, 'lea', [AddonModGlossaryModule]);
   const sites = services.get(CoreSitesProvider);
@@ -100,8 +100,12 @@ test('pages that were seen on different days leave no word out, and none stands 
         .get(AddonModGlossaryProvider)
         .getEntries({ id: place.instance, cmid: place.id }, 'letter', '', from, 50, siteId)
     ).entries.map(({ concept }) => concept);
-  await read(0);
+  const [, deleted] = await read(0);
   await read(50);
+  entries.splice(
+    entries.findIndex(({ concept }: { concept: string }) => concept === deleted),
+    1,
+  );
   entries.push(...['Aa', 'Ab', 'Ac'].map((concept, index) => ({ ...entries[0], concept, id: 900000 + index })));
   const device = await sites.getSite(siteId);
   await device.invalidateWsCache();
@@ -115,7 +119,8 @@ test('pages that were seen on different days leave no word out, and none stands 
   site.faults.set('*', { kind: 'drop' });
   services.get(CoreAppProvider).isOnline = () => false;
   const all = [...(await read(0)), ...(await read(50)), ...(await read(100))];
-  expect(all).toHaveLength(123);
-  expect(new Set(all).size).toBe(123);
+  expect(all).toHaveLength(122);
+  expect(new Set(all).size).toBe(122);
+  expect(all).not.toContain(deleted);
   await site.stop();
 });

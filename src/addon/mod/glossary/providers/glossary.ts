@@ -5,7 +5,7 @@ import type { ServerParams } from '@classes/server';
 import type { CoreSite, CoreSiteWSPreSets } from '@classes/site';
 import { CoreFilterProvider } from '@providers/filter/filter';
 import { CoreFilterHelperProvider } from '@providers/filter/helper';
-import { addRows } from '@providers/loader/list-loader';
+import { goOnWithDownload } from '@providers/loader/list-loader';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { toPlainText } from '@providers/utils/html';
@@ -102,17 +102,9 @@ export class AddonModGlossaryProvider {
       all.push(...(answer.entries as AddonModGlossaryEntryRecord[]));
       total = answer.total;
     }
+    await site.forgetPages('mod_glossary_get_entries', ({ glossaryid, mode }) => glossaryid === id && mode !== 'all');
 
     return all;
-  }
-
-  /** After a download: see `CoreSite.forgetPages`. */
-  async forgetPages(glossaryId: number, siteId: string): Promise<void> {
-    const site = await this.sites.getSite(siteId);
-    await site.forgetPages(
-      'mod_glossary_get_entries',
-      ({ glossaryid, mode }) => glossaryid === glossaryId && mode !== 'all',
-    );
   }
 
   async invalidateGlossary(cmid: number, siteId?: string): Promise<void> {
@@ -145,8 +137,10 @@ export class AddonModGlossaryProvider {
     const categories = (await site.getStoredAnswer('mod_glossary_get_glossary', { cmid }))?.categories ?? [];
     const sorted = await this.arrange(whole, mode, query, categories, cmid, site.getId());
     // Only in categories an entry stands more than once. Other headings the site may write otherwise.
-    const all = addRows(first?.entries ?? [], sorted, ({ id, heading }) =>
-      mode === 'category' ? `${id} ${heading}` : id,
+    const all = goOnWithDownload(
+      first && { items: first.entries, canLoadMore: first.entries.length < first.total, total: first.total },
+      sorted,
+      ({ id, heading }) => (mode === 'category' ? `${id} ${heading}` : id),
     );
 
     return { entries: all.slice(from, from + count), total: all.length };

@@ -31,12 +31,4 @@ export class AddonModGlossaryPrefetchHandler extends CoreCourseModuleBasePrefetc
       files: entries.flatMap(({ attachments = [] }) => attachments),
     };
   }
-
-  protected override async downloadContent(
-    { instance }: CoreCourseModuleRecord,
-    _courseId: number,
-    { siteId }: CoreCourseDownloadOptions,
-  ): Promise<void> {
-    await this.glossaries.forgetPages(instance!, siteId);
-  }
 }

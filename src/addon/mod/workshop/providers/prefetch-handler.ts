@@ -59,7 +59,6 @@ export class AddonModWorkshopPrefetchHandler extends CoreCourseModuleBasePrefetc
       access.canviewallsubmissions ? this.workshops.getAllSubmissions(id, 'report', siteId, preSets) : [],
       access.canviewallsubmissions && this.groups.getActivityGroupInfo(module.id, siteId, preSets),
     ]);
-    await this.workshops.forgetPages(id, siteId);
     const known = [submission, ...assessments.map((assessment) => assessment.submission), ...published, ...report];
     const ids = [...new Set(known.flatMap((other) => other?.id ?? []))];
 

@@ -2,7 +2,7 @@ import { Injectable, inject } from '@angular/core';
 
 import type { CoreSiteEvent } from '@classes/events';
 import type { CoreSiteWSPreSets } from '@classes/site';
-import { type CoreListPart, readAllRows } from '@providers/loader/list-loader';
+import { type CoreListPart, goOnWithDownload, readAllRows } from '@providers/loader/list-loader';
 import { CoreSitesProvider } from '@providers/sites';
 
 import type {
@@ -70,12 +70,16 @@ export class AddonModWorkshopProvider {
     const site = await this.sites.getSite(siteId);
     const params = { workshopid, list, groupid, from, count };
 
-    return site.readOrFind('mod_workshop_get_submissions', params, preSets, async () => {
+    const find = async (): Promise<CoreListPart<AddonModWorkshopSubmissionRecord> | undefined> => {
       const whole = await site.getStoredAnswer('mod_workshop_get_submissions', allSubmissions(workshopid, list));
       const chosen = whole?.items.filter(({ groupids }) => !groupid || groupids?.includes(groupid));
+      const first = await site.getStoredAnswer('mod_workshop_get_submissions', { ...params, from: 0 });
+      const all = chosen && goOnWithDownload(first, chosen, ({ id }) => id);
 
-      return chosen && { items: chosen.slice(from, from + count), canLoadMore: from + count < chosen.length };
-    });
+      return all && { items: all.slice(from, from + count), canLoadMore: from + count < all.length };
+    };
+
+    return site.readOrFind('mod_workshop_get_submissions', params, preSets, find, from > 0);
   }
 
   /** For a download. */
@@ -92,17 +96,12 @@ export class AddonModWorkshopProvider {
       ({ id }) => id,
     );
     await site.storeInWsCache('mod_workshop_get_submissions', whole, { items, canLoadMore: false });
-
-    return items;
-  }
-
-  /** After a download: see `CoreSite.forgetPages`. */
-  async forgetPages(workshopId: number, siteId: string): Promise<void> {
-    const site = await this.sites.getSite(siteId);
     await site.forgetPages(
       'mod_workshop_get_submissions',
-      ({ workshopid, count }) => workshopid === workshopId && count !== ALL,
+      (query) => query.workshopid === workshopid && query.list === list && query.count !== ALL,
     );
+
+    return items;
   }
 
   async getReviewerAssessments(

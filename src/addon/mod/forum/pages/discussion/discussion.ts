@@ -203,7 +203,8 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
   private readonly known = new Map<number, Row>();
   /** What was new when the page was opened stays marked until it is left. */
   private readonly unread = new Set<number>();
-  private lastRead = 0;
+  /** How many of them the site was told of. */
+  private markedAsRead = 0;
   private hasAskedForPost = false;
   private readonly observers = [
     this.events.on(
@@ -281,6 +282,10 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
   changeSort(sort: AddonModForumSort): void {
     this.sort = sort;
     this.arrange(this.getAllPosts());
+    if (sort === 'flat-newest' && this.rows.length) {
+      // The list would stay with the post that was read, among the old ones.
+      this.goTo(this.rows[0]);
+    }
   }
 
   async changeState(state: AddonModForumDiscussionState): Promise<void> {
@@ -387,9 +392,8 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
   }
 
   private markAsRead(whole: AddonModForumPostsRecord): void {
-    const last = Math.max(whole.discussion.id, ...whole.posts.slice(-1).map(({ id }) => id));
-    if (this.trackPosts && last > this.lastRead) {
-      this.lastRead = last;
+    if (this.trackPosts && this.unread.size > this.markedAsRead) {
+      this.markedAsRead = this.unread.size;
       void this.forums.markAsRead(whole, this.siteId).catch(() => undefined);
     }
   }
@@ -424,14 +428,19 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
       return;
     }
     this.reply.posted = 0;
-    const find = (): HTMLElement | null =>
-      this.element.querySelector<HTMLElement>(`#addon-mod_forum-post-${keyOf(row.post)}`);
+    this.goTo(row);
+  }
+
+  private goTo(row: Row): void {
+    const find = (part = ''): HTMLElement | null =>
+      this.element.querySelector<HTMLElement>(`#addon-mod_forum-post-${keyOf(row.post)}${part}`);
     // The posts are drawn first.
     setTimeout(() => {
       if (!find()) {
         this.list?.scrollTo(row);
       }
-      void this.announcer.moveFocusTo(find);
+      // Until the texts are there, it would move away again.
+      void this.announcer.moveFocusTo(() => find(' ~ core-format-text:not(:empty)') && find());
     });
   }
 

@@ -14,6 +14,7 @@ import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreListLoader, type CoreListPart } from '@providers/loader/list-loader';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
+import { CoreSitesProvider } from '@providers/sites';
 import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
 import { AddonModGlossaryProvider } from '../../providers/glossary';
@@ -74,6 +75,7 @@ export class AddonModGlossaryIndexComponent extends CoreCourseActivityIndexBaseC
   private readonly glossaries = inject(AddonModGlossaryProvider);
   private readonly navigator = inject(CoreNavigatorProvider);
   private readonly offline = inject(AddonModGlossaryOfflineProvider);
+  private readonly user = inject(CoreSitesProvider).getCurrentSite()?.getInfo();
   private readonly timeUtils = inject(CoreTimeUtilsProvider);
 
   readonly content = new CoreListLoader<AddonModGlossaryListedEntry, Part, Choice, Answer>({
@@ -91,11 +93,18 @@ export class AddonModGlossaryIndexComponent extends CoreCourseActivityIndexBaseC
 
       return { items: entries, canLoadMore: from + entries.length < total, total, answer };
     },
-    addOwnWork: async (part, { getItems }) => {
+    addOwnWork: async (part, { getItems, choices: { mode } }) => {
       const known = new Set(part.items.map(({ id }) => id));
-      const items = await getItems(this.offline, this.module.instance);
+      const all = await getItems(this.offline, this.module.instance);
+      const items = all.filter(({ answer }) => !known.has(answer?.entryid));
+      // Only the site knows their places, and whether a search finds them.
+      const sent = mode === 'search' ? [] : items.filter(({ isTaken }) => isTaken);
 
-      return { ...part, unsent: items.filter(({ answer }) => !known.has(answer?.entryid)) };
+      return {
+        ...part,
+        items: [...sent.map((item) => this.toListed(item, part.answer, mode)), ...part.items],
+        unsent: items.filter(({ isTaken }) => !isTaken),
+      };
     },
     invalidate: (siteId) => this.glossaries.invalidateGlossary(this.module.id, siteId),
     onShown: ({ answer, unsent }) => {
@@ -164,6 +173,25 @@ export class AddonModGlossaryIndexComponent extends CoreCourseActivityIndexBaseC
       default:
         return heading ?? '';
     }
+  }
+
+  private toListed(
+    { work, answer, time }: AddonModGlossaryOfflineEntryRecord,
+    { categories }: AddonModGlossaryAnswer,
+    mode: AddonModGlossaryMode,
+  ): AddonModGlossaryListedEntry {
+    const { userid = 0, fullname: userfullname = '' } = this.user ?? {};
+    const category = categories.find(({ id }) => id === work.categories[0])?.name;
+
+    return {
+      id: answer.entryid,
+      concept: work.concept,
+      userid,
+      userfullname,
+      timecreated: time / 1000,
+      timemodified: time / 1000,
+      heading: mode === 'author' ? userfullname : mode === 'category' ? category : undefined,
+    };
   }
 
   protected readonly rowOf = ({ id, heading }: AddonModGlossaryListedEntry): string => `${id} ${heading ?? ''}`;
