@@ -89,6 +89,15 @@ test.describe('on a wide screen', () => {
 });
 
 test('a private reply stays private when it is kept, changed and sent later', async ({ app, site, openCourse }) => {
+  const { instance } = site.world.getModules('forum').find(({ name }) => name === FORUM)!;
+  const findSalt = async () => {
+    const list = { forumid: instance, sortorder: 1, from: 0, count: 5 };
+    const { discussions } = await site.callAs('ada', 'mod_forum_get_discussions', list);
+
+    return discussions.find(({ subject }) => subject === SALT)!;
+  };
+  const { discussion: discussionid, id: parent } = await findSalt();
+  await site.callAs('ada', 'mod_forum_view_discussion', { discussionid, lastpostid: parent + 1000 });
   await openCourse(COURSE, 'ada');
   await open(app, FORUM);
   await open(app, SALT);
@@ -111,15 +120,6 @@ test('a private reply stays private when it is kept, changed and sent later', as
   await expect(page(app).getByLabel('Reply privately')).toBeChecked();
   await editor(app).fill('You get two stars');
   await open(app, 'Post to forum');
-
-  const { instance } = site.world.getModules('forum').find(({ name }) => name === FORUM)!;
-  const findSalt = async () => {
-    const list = { forumid: instance, sortorder: 1, from: 0, count: 5 };
-    const { discussions } = await site.callAs('ada', 'mod_forum_get_discussions', list);
-
-    return discussions.find(({ subject }) => subject === SALT)!;
-  };
-  const { discussion: discussionid, id: parent } = await findSalt();
   const early = { subject: 'Re', message: 'Pepper does not', itemid: 0, isprivatereply: false };
   await site.callAs('omar', 'mod_forum_add_post', { ...early, parent });
   const release = site.hold('mod_forum_get_discussion');
