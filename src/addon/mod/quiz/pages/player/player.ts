@@ -722,7 +722,10 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
         return this.element.querySelector('.addon-mod_quiz-due') ?? this.element.querySelector('h2');
       }
 
-      return this.pressed.has(slot!) ? null : findQuestionTitle(this.element, slot ?? this.questions[0]?.slot);
+      // The screen is drawn a little later than the result is known. Until then the title is one that goes away.
+      const isPressed = this.pressed.has(slot!) || this.hostOf(slot!)?.matches('[inert]');
+
+      return isPressed ? null : findQuestionTitle(this.element, slot ?? this.questions[0]?.slot);
     };
     void this.announcer.moveFocusTo(find, slot ? 'start' : 'nearest');
   }
