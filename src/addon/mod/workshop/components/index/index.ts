@@ -230,8 +230,7 @@ export class AddonModWorkshopIndexComponent
   /** While the list is gone, the screen moves to what stands above it. */
   private async chooseReport(choices: { group?: number; page: number }): Promise<void> {
     await this.report.choose(choices);
-    await this.announcer.moveFocusTo(() => this.reportTitle()?.nativeElement);
-    this.reportTitle()?.nativeElement.scrollIntoView();
+    await this.announcer.moveFocusTo(() => this.reportTitle()?.nativeElement, 'start');
   }
 
   protected goAway(): void {
