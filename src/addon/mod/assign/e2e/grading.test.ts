@@ -381,6 +381,12 @@ test('on a phone the work is read before it is graded, for the whole team, and i
   await review(app).getByRole('tab', { name: 'Grade' }).click();
   await review(app).getByLabel('Grade out of 100').fill('80');
   await review(app).getByText('Give the grade and feedback to the whole team').click();
+  // Who reads the work again meanwhile learns that the site has refused the grade.
+  await review(app).getByRole('tab', { name: 'Submission' }).click();
+  site.faults.set('mod_assign_save_grade', { kind: 'error', errorcode: 'closed', message: 'Not now.', final: true });
+  await review(app).getByRole('button', { name: 'Save' }).click();
+  await expect(review(app).getByText('Not now.')).toBeVisible();
+  site.faults.clear();
   await review(app).getByRole('button', { name: 'Save' }).click();
   await expect(row(app, 'Mina').getByText('Graded')).toBeVisible();
   await expect(row(app, 'عمر')).toHaveCount(0);

@@ -207,8 +207,14 @@ export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
     this.tabs?.viewDidLeave();
   }
 
-  submitGrade(): Promise<boolean> {
-    return this.grading.submit();
+  async submitGrade(): Promise<boolean> {
+    const isSaved = await this.grading.submit();
+    if (!isSaved && !this.tabs?.allOpen()) {
+      // There it says why, and the user may be reading the submission again.
+      this.tabs?.selectTab(1);
+    }
+
+    return isSaved;
   }
 
   goToEdit(): void {
