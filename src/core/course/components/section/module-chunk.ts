@@ -72,7 +72,8 @@ export class CoreCourseModuleChunkComponent implements OnChanges {
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
 
   ngOnChanges(): void {
-    this.created ||= this.eager;
+    // The browser doesn't tell when something comes into sight that is selected, as after Ctrl+A on the page before.
+    this.created ||= this.eager || getSelection()?.type === 'Range';
   }
 
   /** The keyboard gets here before the eye does: what is not there can't be reached. */
