@@ -1,12 +1,16 @@
+import { tapCourse } from '../../../testing/application';
 import { expect, test } from '../../../testing/e2e';
 
 test('a course opens, shows its sections and takes marks, also without a connection', async ({
   app,
   site,
-  openCourse,
+  signIn,
   context,
 }) => {
-  await openCourse('Cell biology');
+  await signIn();
+  // What comes into sight is selected then, of which the browser tells nothing.
+  await app.keyboard.press('Control+a');
+  await tapCourse(app, 'Cell biology');
   const course = app.locator('page-core-course-section');
   await expect(course.getByRole('heading', { name: 'Week 1: what is a cell?' })).toBeVisible();
   await expect(course.getByText('Solutions for teachers')).toHaveCount(0);
