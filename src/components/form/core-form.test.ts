@@ -356,6 +356,26 @@ test('only what the user writes counts as written, and nobody argues with their 
   expect(world.plan.title).toBe('Solo, loud');
 });
 
+test('nobody else has written in a field that came while the site refused the work', async () => {
+  const form = makeForm<Plan & { floor?: string }>({ offline: services.get(PlanOffline), saved: () => undefined });
+  const begin = () => form.begin({ value: { id: 3, ...world.plan }, isOnSite: true });
+  world.plan = { title: 'Choir', room: 'A' };
+  await begin();
+  form.value.title = 'Duo';
+  site.faults.set('test_save_plan', { kind: 'error', errorcode: 'incomplete', message: 'Which floor?', final: true });
+  const saving = form.save();
+  Object.assign(world.plan, { floor: '' });
+  await begin();
+  expect(await saving).toBe(false);
+  expect(form.problem?.message).toBe('Which floor?');
+
+  site.faults.clear();
+  form.value.floor = 'Second';
+  await form.save();
+  expect(form.problem).toBeUndefined();
+  expect(world.plan).toEqual({ title: 'Duo', room: 'A', floor: 'Second' });
+});
+
 describe('nobody quarrels with their own older version', () => {
   let form: CoreForm<Plan>;
   const save = async (title: string, photo?: string): Promise<void> => {

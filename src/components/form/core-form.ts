@@ -614,6 +614,9 @@ export class CoreForm<Work extends object, Answer = any> {
     if (stored && record.item?.problem) {
       // The device has stored the work with its problem, so nothing is lost when the user leaves.
       this.adoptStored(stored);
+      if (record.newest) {
+        this.mergeServerChange(record.newest);
+      }
     } else {
       const { fields, theirs } = (error as CoreWSError | undefined)?.details ?? {};
       this.showProblem({ message: this.domUtils.getErrorMessage(error) ?? undefined, fields, theirs });

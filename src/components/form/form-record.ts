@@ -52,6 +52,8 @@ export class CoreFormRecord<Work extends object> {
   readonly start: CoreFormStart<Work> & { files: CoreAttachment[] };
   /** What was saved last, or what the form began with. The form shows this when it has no unsaved changes. */
   savedContent: CoreFormContent<Work>;
+  /** What the page has read since the last save. What was saved knows nothing of it, such as a new field. */
+  newest?: CoreFormStart<Work>;
   /** The version on the site that the user's changes start from, as far as the user has seen it. */
   private base?: CoreOfflineBase<Work>;
   /**
@@ -130,6 +132,7 @@ export class CoreFormRecord<Work extends object> {
   keep(content: CoreFormContent<Work>): Promise<CoreOfflineItem<Work>> {
     const work = structuredClone(content.work);
     const files = [...content.files];
+    this.newest = undefined;
     // Answers that come from now on are not what the user has seen while writing.
     const known = this.base;
 
@@ -175,6 +178,7 @@ export class CoreFormRecord<Work extends object> {
     shown: CoreFormContent<Work>,
   ): CoreFormContent<Work> & { theirs: object } {
     const { base, item, savedContent } = this;
+    this.newest = start;
     const newest = toBase({ ...start, files: flatten(start.files) });
     if (!base || !newest) {
       return { ...shown, theirs: {} };
