@@ -39,8 +39,6 @@ export class CoreFormDraft<T> {
   private id?: string;
   private data?: T;
   private isSaved = true;
-  /** Something of this part lies on the device. */
-  private isKept = false;
   private timer?: ReturnType<typeof setTimeout>;
 
   /**
@@ -94,16 +92,16 @@ export class CoreFormDraft<T> {
     ]);
 
     const data = this.siteId ? await this.drafts.get<T>(this.siteId, this.id).catch(() => undefined) : undefined;
-    this.isKept ||= data !== undefined;
+    this.data ??= data;
 
     return data;
   }
 
   /** @param data Nothing when the part holds only what its screen has put there. */
   set(data: T | undefined): void {
-    if (!this.isIdle && (data !== undefined || this.isKept)) {
+    // What is stored already may have been replaced since by the same part of a page that was opened later.
+    if (!this.isIdle && data !== this.data) {
       this.data = data;
-      this.isKept = true;
       this.isSaved = false;
       this.zone.runOutsideAngular(() => (this.timer ??= setTimeout(() => this.save(), LAG)));
     }

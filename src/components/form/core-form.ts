@@ -281,6 +281,7 @@ export class CoreForm<Work extends object, Answer = any> {
     }
     const leaving = this.leaveRecord();
     this.record = record;
+    this.origins.clear();
     this.isLocked = !!start.isLocked;
     this.showAsSaved(record.savedContent);
     await leaving;

@@ -320,7 +320,8 @@ function keepAboveFeet(toast: HTMLIonToastElement): void {
   const notice = toast.shadowRoot!.querySelector('.toast-wrapper')!.getBoundingClientRect();
   let height = innerHeight;
   Array.from(document.querySelectorAll(FEET), (foot) => foot.getBoundingClientRect())
-    .filter((foot) => foot.height && foot.left < notice.right && foot.right > notice.left)
+    // Above the menu at the side there is no room, though wide notices reach it.
+    .filter((foot) => foot.top > notice.height && foot.left < notice.right && foot.right > notice.left)
     .sort((one, other) => other.bottom - one.bottom)
     .forEach(({ top, bottom }) => {
       if (top < height && bottom > height - notice.height) {
