@@ -222,6 +222,14 @@ export class CoreListLoader<
       if (whole) {
         return whole;
       }
+      const { from, count: step, page } = window;
+      if (page) {
+        // Newer rows have moved some of the page before out of those that are shown.
+        const before = await list
+          .fetch({ ...load, from: from - step, count: step, page: page - 1 })
+          .catch(() => undefined);
+        items = addRows(items, before?.items ?? [], list.id);
+      }
     }
 
     return { ...next, items: addRows(items, next.items, list.id) };

@@ -576,6 +576,23 @@ describe('a list', () => {
     expect(list.items.length).toBeGreaterThan(30);
   });
 
+  it('leaves out no row when its next pages are stored ones from before the newest rows', async () => {
+    const stored = [...rows];
+    rows.unshift(1000, 1001, 1002);
+    await list.reload();
+    fetch.mockImplementation(async ({ from, count }) => {
+      if (count > 20) {
+        throw new Error('No connection');
+      }
+
+      return { items: stored.slice(from, from + count), canLoadMore: from + count < stored.length };
+    });
+    await loadAll();
+
+    expect(list.items).toHaveLength(rows.length);
+    expect(new Set(list.items)).toEqual(new Set(rows));
+  });
+
   it('has the next page, too, when it was read again while the site was asked for that', async () => {
     fetch.mockImplementationOnce(async (load) => {
       const part = await answer(load);

@@ -189,6 +189,7 @@ test('a download reads 20 discussions at once, and the next one only what has ch
   };
   const { discussions } = await forums.getDiscussions(instance, 1, 0, 100, siteId);
   expect(await download()).toBe(Math.ceil(discussions.length / 20));
+  expect(site.calls.filter((name) => name === 'mod_forum_get_discussions')).toHaveLength(1);
   expect(await download()).toBe(0);
 
   const { id: parent, discussion } = discussions.at(-1)!;

@@ -124,7 +124,8 @@ export class AddonModForumProvider {
     await site.storeInWsCache('mod_forum_get_discussions', whole, { discussions, canloadmore: false });
     await site.forgetPages(
       'mod_forum_get_discussions',
-      ({ forumid, count }) => forumid === forumId && count !== ALL_DISCUSSIONS,
+      // What was just read is read again in a moment.
+      ({ forumid, count }) => forumid === forumId && count !== ALL_DISCUSSIONS && count !== AT_ONCE,
     );
 
     return discussions;

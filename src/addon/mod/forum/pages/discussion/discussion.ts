@@ -440,7 +440,8 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
         this.list?.scrollTo(row);
       }
       // Until the texts are there, it would move away again.
-      void this.announcer.moveFocusTo(() => find(' ~ core-format-text:not(:empty)') && find());
+      const hasText = (): boolean => !row.post.message || !!find(' ~ core-format-text:not(:empty)');
+      void this.announcer.moveFocusTo(() => (hasText() ? find() : null));
     });
   }
 
