@@ -290,7 +290,7 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
   /** A screen may have scrolled to a field that opens in a row. That stays so, though its event is yet to come. */
   private followScroll(): void {
     const { place } = this;
-    if (typeof place === 'object') {
+    if (typeof place === 'object' && !this.coreVirtualForFromEnd) {
       const { scrollTop } = this.scroller!;
       place.edge += place.scrollTop - scrollTop;
       place.scrollTop = scrollTop;
