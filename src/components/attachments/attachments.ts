@@ -131,6 +131,7 @@ export class CoreAttachmentsComponent implements OnChanges, OnInit {
           this.site,
         ),
       );
+      this.choosingSince = -Infinity;
       this.keep();
     } catch (error) {
       this.domUtils.showErrorModal(error);

@@ -371,6 +371,7 @@ test('on a phone the work is read before it is graded, for the whole team, and i
   const choose = async (group: string): Promise<void> => {
     await app.locator('ion-select:visible').click();
     await app.locator('ion-action-sheet').getByText(group).click();
+    await expect(app.locator('ion-action-sheet')).toHaveCount(0);
   };
   await choose('Evening group');
   await app.locator('addon-mod-assign-index ion-item', { hasText: 'Teams' }).click();
