@@ -121,3 +121,26 @@ it('notices that the package changes while it is downloaded', async () => {
 
   expect(new Set(Object.values(await read()))).toEqual(new Set(['two']));
 });
+
+it('opens what is on the device while the site is silent, and chooses again when it only answers late', async () => {
+  await download();
+  publish({ 'index.html': 'two' }, 2000);
+  const store = services.get(CorePackageStore);
+  const content = await getContent();
+  let answer!: (isThere: boolean) => void;
+  const account = services.get(CoreSitesProvider).getCurrentSite()!;
+  vi.spyOn(account, 'canBeReached').mockReturnValue(new Promise((resolve) => (answer = resolve)));
+  const answersLate = vi.fn();
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  const opening = store.choose(owner, content, answersLate);
+  const inView = store.choose(owner, content);
+  await vi.waitFor(() => expect(vi.getTimerCount()).toBe(1));
+  vi.advanceTimersByTime(3000);
+  vi.useRealTimers();
+
+  expect((await opening).stored).toBeDefined();
+  expect(answersLate).not.toHaveBeenCalled();
+  answer(true);
+  expect((await inView).onSite).toBeDefined();
+  expect(answersLate).toHaveBeenCalledTimes(1);
+});

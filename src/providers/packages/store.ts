@@ -56,7 +56,9 @@ export interface CorePackageOnSite {
 /** Owns the files of all packages; their component id says whose, and of which version. */
 const COMPONENT = 'CorePackage';
 /** How long to wait for the site when the device has an older version, in milliseconds. */
-const PATIENCE = 3000;
+const PATIENCE = 10000;
+/** The same for a screen that shows nothing yet. */
+const OPENING_PATIENCE = 3000;
 /** How often a package may change while it is downloaded. */
 const TRIES = 3;
 
@@ -133,15 +135,18 @@ export class CorePackageStore {
    * What a screen shows: the version on the device, unless the site has another one and can be reached.
    *
    * @param content What the site has said of the package, perhaps long ago.
+   * @param answersLate For a screen that shows nothing yet. It soon gets the version on the device, and this is called when
+   * the site answers after all, so that the screen chooses again.
    */
   async choose(
     owner: CorePackageOwner,
     content: CorePackageContent,
+    answersLate?: () => void,
   ): Promise<{ stored: CoreStoredPackage; onSite?: undefined } | { stored?: undefined; onSite: CorePackageOnSite }> {
     const stored = await this.find(owner);
     const onSite = await describeOnSite(content);
-    const { site } = await this.pools.open(owner.siteId);
-    if (stored && (onSite.version === (await this.getVersion(owner)) || !(await site.canBeReached(PATIENCE)))) {
+    const isSame = onSite.version === (await this.getVersion(owner));
+    if (stored && (isSame || !(await this.canReachSite(owner.siteId, answersLate)))) {
       return { stored };
     }
 
@@ -182,6 +187,24 @@ export class CorePackageStore {
     for (const { version } of await this.getVersions(owner)) {
       await this.removeVersion(owner, version);
     }
+  }
+
+  private async canReachSite(siteId: string, answersLate?: () => void): Promise<boolean> {
+    const { site } = await this.pools.open(siteId);
+    const answer = site.canBeReached(PATIENCE);
+    if (!answersLate) {
+      return answer;
+    }
+    let isLate = false;
+    const enough = new Promise<false>((resolve) => {
+      setTimeout(() => {
+        isLate = true;
+        resolve(false);
+      }, OPENING_PATIENCE);
+    });
+    void answer.then((isThere) => isThere && isLate && answersLate());
+
+    return Promise.race([answer, enough]);
   }
 
   private async tidyUp(owner: CorePackageOwner): Promise<void> {

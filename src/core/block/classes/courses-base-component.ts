@@ -5,7 +5,7 @@ import type { CoreCourseRecord } from '@core/courses/server';
 import { CoreCoursesProvider } from '@providers/courses';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreLoader } from '@providers/loader/loader';
-import { CoreOfflineTaken } from '@providers/offline/taken';
+import { afterSending } from '@providers/offline/after-sending';
 import { CoreSitesProvider } from '@providers/sites';
 
 import { CoreBlockBaseComponent } from './base-component';
@@ -33,10 +33,13 @@ export abstract class CoreBlockCoursesBaseComponent extends CoreBlockBaseCompone
       ({ course }) => this.courseUpdated(course),
       this.siteId,
     ),
-    // What the site has just got may have completed something.
-    this.events.on(CoreOfflineTaken.SETTLED, () => void this.content.reload(true), this.siteId),
     this.events.on(CoreEventsProvider.SITE_UPDATED, () => this.readSiteFlags(), this.siteId),
   ];
+
+  constructor() {
+    super();
+    afterSending(this.siteId, () => this.content.reload(true));
+  }
 
   /** All of the user's courses. */
   protected get userCourses(): CoreCourseRecord[] {

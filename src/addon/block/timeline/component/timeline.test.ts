@@ -3,6 +3,8 @@ import { afterEach, beforeEach, describe, expect, it, test, vi } from 'vitest';
 
 import { CoreCoursesHelperProvider } from '@core/courses/providers/helper';
 import type { CoreCourseRecord } from '@core/courses/server';
+import { CoreEventsProvider } from '@providers/events';
+import { CoreOfflineTaken } from '@providers/offline/taken';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { PracticeSite } from '@site/server';
@@ -119,6 +121,23 @@ describe('the block', () => {
     expect(shown()).toEqual([1, 2]);
   });
 
+  it('asks the site once for all that it has taken together', async () => {
+    getEvents.mockResolvedValueOnce({ events: [event(1), event(2)], canLoadMore: false });
+    getEvents.mockResolvedValue({ events: [event(2)], canLoadMore: false });
+    await load();
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    for (const syncId of [7, 8, 9]) {
+      services.get(CoreEventsProvider).trigger(CoreOfflineTaken.SETTLED, { component: 'Test', syncId }, '');
+      vi.advanceTimersByTime(500);
+    }
+    vi.runAllTimers();
+    vi.useRealTimers();
+
+    await vi.waitFor(() => expect(shown()).toEqual([2]));
+    expect(services.get(AddonBlockTimelineProvider).invalidate).toHaveBeenCalledTimes(1);
+    expect(getEvents).toHaveBeenCalledTimes(2);
+  });
+
   it('begins with the courses in which something is due, and leaves them in their order otherwise', async () => {
     getEvents.mockResolvedValue({ events: [], canLoadMore: false });
     const due = new Map([2, 3, 4, 5].map((id) => [id, { events: id % 2 ? [event(id * 10)] : [], canLoadMore: false }]));
@@ -131,9 +150,14 @@ describe('the block', () => {
     const ids = () => block.courses.map(({ id }) => id);
     await vi.waitFor(() => expect(ids()).toEqual([3, 2, 4, 5]));
 
+    // What is done while the user looks at it moves nothing.
+    due.get(3)!.events = [];
+    await block.timelineCourses.reload();
+    expect(ids()).toEqual([3, 2, 4, 5]);
+
     block.filter = 'next3months';
     block.switchFilter();
-    await vi.waitFor(() => expect(ids()).toEqual([3, 5, 2, 4]));
+    await vi.waitFor(() => expect(ids()).toEqual([5, 2, 3, 4]));
   });
 
   it('follows the calendar while the application stays open', async () => {

@@ -8,6 +8,7 @@ import { CoreCoursesHelperProvider } from '@core/courses/providers/helper';
 import type { CoreCourseRecord } from '@core/courses/server';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { type CoreLoad, CoreLoader } from '@providers/loader/loader';
+import { afterSending } from '@providers/offline/after-sending';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
@@ -44,6 +45,9 @@ export class AddonBlockTimelineComponent extends CoreBlockBaseComponent implemen
   /** Those with something due in the range come first. */
   courses: TimelineCourse[] = [];
 
+  /** Ids of those that come first. When nothing is due there any more they stay, so that nobody loses the place. */
+  private first = new Set<number>();
+
   private readonly coursesHelper = inject(CoreCoursesHelperProvider);
   private readonly time = inject(CoreTimeUtilsProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
@@ -69,6 +73,11 @@ export class AddonBlockTimelineComponent extends CoreBlockBaseComponent implemen
   /** The view on the screen. The other one is loaded when it is chosen. */
   override content: CoreLoader<any> = this.timeline;
 
+  constructor() {
+    super();
+    afterSending(this.timeline.siteId, () => this.content.reload(true));
+  }
+
   override get loaded(): boolean {
     return this.timeline.loaded || this.timelineCourses.loaded;
   }
@@ -88,6 +97,7 @@ export class AddonBlockTimelineComponent extends CoreBlockBaseComponent implemen
   switchSort(sort: Sort): void {
     this.sort = sort;
     this.content = sort === 'sortbydates' ? this.timeline : this.timelineCourses;
+    this.first.clear();
     void this.content.load();
   }
 
@@ -138,13 +148,17 @@ export class AddonBlockTimelineComponent extends CoreBlockBaseComponent implemen
     } catch (error) {
       this.domUtils.showErrorModalDefault(error, 'addon.block_timeline.errorloading', true);
     }
+    this.first.clear();
     this.orderCourses();
   }
 
   private orderCourses(): void {
     const courses = this.timelineCourses.value ?? [];
-    const due = courses.filter(({ events }) => filterByRange(events, this.dataFrom, this.dataTo).length);
-    this.courses = [...due, ...courses.filter((course) => !due.includes(course))];
+    const first = courses.filter(
+      ({ id, events }) => this.first.has(id) || filterByRange(events, this.dataFrom, this.dataTo).length,
+    );
+    this.first = new Set(first.map(({ id }) => id));
+    this.courses = [...first, ...courses.filter((course) => !first.includes(course))];
   }
 
   /**

@@ -12,7 +12,7 @@ import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreAppProvider } from '@providers/app';
 import { CoreLoader } from '@providers/loader/loader';
-import { CoreOfflineQueue } from '@providers/offline/queue';
+import { afterSending } from '@providers/offline/after-sending';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
@@ -52,12 +52,16 @@ export class AddonCourseCompletionReportComponent implements OnInit {
     fetch: ({ siteId, preSets }) => this.provider.getCompletion(this.courseId, this.userId, siteId, preSets),
     invalidate: (siteId) => this.provider.invalidateCompletion(this.courseId, this.userId, siteId),
     onShown: (status) => this.isOwn && void this.provider.noticeCompletion(this.courseId, status, this.report.siteId),
-    reloadOn: [CoreCourseProvider.COMPLETION_CHANGED, CoreOfflineQueue.SETTLED],
+    reloadOn: [CoreCourseProvider.COMPLETION_CHANGED],
     errorMessage: 'addon.coursecompletion.couldnotloadreport',
   });
   protected readonly columns = ['criteriagroup', 'criteria', 'requirement', 'status', 'complete', 'completiondate'];
   /** The site is being told that the user is done. */
   isCompleting = false;
+
+  constructor() {
+    afterSending(this.report.siteId, () => this.report.reload(true));
+  }
 
   get completion(): AddonCourseCompletionStatusRecord | undefined {
     return this.report.value;

@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
 
+import { CoreTranslateProvider } from '@providers/translate';
+
 import { createServices } from '../../../../testing/services';
 import type { AddonModChatMessageRecord } from './chat';
 import { AddonModChatHelperProvider } from './helper';
@@ -7,7 +9,9 @@ import { AddonModChatHelperProvider } from './helper';
 const ME = 3;
 
 test('messages become bubbles of one speaker, and what happens a quiet line', () => {
-  const helper = createServices().get(AddonModChatHelperProvider);
+  const services = createServices();
+  services.get(CoreTranslateProvider).use({ 'addon.mod_chat.messageyoubeep': 'You beeped {{$a}}' }, {}, 'en');
+  const helper = services.get(AddonModChatHelperProvider);
   let id = 0;
   const message = (userid: number, text: string, more: Partial<AddonModChatMessageRecord> = {}) => ({
     id: ++id,
@@ -24,6 +28,8 @@ test('messages become bubbles of one speaker, and what happens a quiet line', ()
     message(ME, 'Me'),
     message(5, '', { beep: String(ME) }),
     message(5, '', { beep: '7' }),
+    // The name of whoever is called comes later.
+    message(ME, '', { beep: '5' }),
     message(5, '/me waves'),
     message(7, 'Tomorrow', { timestamp: 1_800_000_000 + 86400 }),
     message(7, 'exit', { issystem: true }),
@@ -42,9 +48,10 @@ test('messages become bubbles of one speaker, and what happens a quiet line', ()
     'tail',
     'tail',
     'addon.mod_chat.messagebeepsyou, call',
+    'You beeped ',
     'User 5',
     'day, name, tail',
     'addon.mod_chat.messageexit, day',
   ]);
-  expect(helper.getText(shown[5])).toBe('waves');
+  expect(helper.getText(shown[6])).toBe('waves');
 });

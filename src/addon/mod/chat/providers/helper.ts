@@ -101,7 +101,7 @@ export class AddonModChatHelperProvider {
       return { icon: 'notifications', text: say('beepseveryone'), isForUser: userid !== currentUserId };
     }
     if (userid === currentUserId) {
-      return { icon: 'notifications', text: say('youbeep', beepWho) };
+      return { icon: 'notifications', text: say('youbeep', beepWho ?? '') };
     }
 
     return Number(beep) === currentUserId

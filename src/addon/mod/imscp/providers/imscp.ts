@@ -38,11 +38,13 @@ export class AddonModImscpProvider {
     return read(await this.sites.getSite(siteId), moduleId, preSets);
   }
 
+  /** @param answersLate See `CorePackageStore.choose`. */
   async getPackage(
     moduleId: number,
     courseId: number,
     siteId?: string,
     preSets: CoreSiteWSPreSets = {},
+    answersLate?: () => void,
   ): Promise<AddonModImscpPackage> {
     const site = await this.sites.getSite(siteId);
     const owner = { siteId: site.getId(), component: AddonModImscpProvider.COMPONENT, moduleId };
@@ -50,10 +52,8 @@ export class AddonModImscpProvider {
       read(site, moduleId, preSets),
       this.course.getModuleWithFiles(moduleId, courseId, site.getId(), preSets),
     ]);
-    const { stored, onSite } = await this.packages.choose(owner, {
-      files: filesInPackage(contents),
-      about: record.items,
-    });
+    const content = { files: filesInPackage(contents), about: record.items };
+    const { stored, onSite } = await this.packages.choose(owner, content, answersLate);
 
     if (stored) {
       // The site may have other items by now. They fit to its files, not to these.

@@ -33,9 +33,11 @@ export class AddonModResourceHelperProvider {
   private readonly opener = inject(CoreSiteFileOpener);
   private readonly packages = inject(CorePackageStore);
 
+  /** @param answersLate See `CorePackageStore.choose`. */
   async getView(
     { cmid, display, file, files }: AddonModResourceWithFile,
     siteId: string,
+    answersLate?: () => void,
   ): Promise<AddonModResourceView | undefined> {
     const view: AddonModResourceView = { mode: 'external', src: '', contentText: '' };
     if (!file) {
@@ -48,7 +50,7 @@ export class AddonModResourceHelperProvider {
     if (isPage(file)) {
       const owner = { siteId, component: AddonModResourceProvider.COMPONENT, moduleId: cmid };
       const about = pathInPackage(file);
-      const { stored, onSite } = await this.packages.choose(owner, { files, about });
+      const { stored, onSite } = await this.packages.choose(owner, { files, about }, answersLate);
 
       return {
         ...view,

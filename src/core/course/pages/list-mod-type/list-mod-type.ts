@@ -8,6 +8,7 @@ import { CoreComponentsModule } from '.@components/components.module';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreLoader } from '@providers/loader/loader';
+import { afterSending } from '@providers/offline/after-sending';
 import { CoreNavParams } from '@providers/nav/page-view';
 
 import { CoreCourseSectionComponent } from '../../components/section/section';
@@ -68,6 +69,10 @@ export class CoreCourseListModTypePage implements OnInit {
     reloadOn: [CoreCourseProvider.COMPLETION_CHANGED],
     errorMessage: 'core.course.errorloadcontents',
   });
+
+  constructor() {
+    afterSending(this.sections.siteId, () => this.sections.reload(true));
+  }
 
   ngOnInit(): void {
     void this.sections.load();

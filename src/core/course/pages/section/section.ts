@@ -16,6 +16,7 @@ import { CoreEventsProvider } from '@providers/events';
 import { CoreLoader } from '@providers/loader/loader';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavParams } from '@providers/nav/page-view';
+import { afterSending } from '@providers/offline/after-sending';
 import { CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
@@ -154,6 +155,14 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
       this.siteId,
     ),
   ];
+
+  constructor() {
+    const readAgain = (): void => {
+      void this.contents.reload(true);
+      void this.progress.reload(true);
+    };
+    afterSending(this.siteId, readAgain, this.sync.component);
+  }
 
   async ngOnInit(): Promise<void> {
     // Tabs that come late must not keep the contents waiting, but those that come soon come together with them.

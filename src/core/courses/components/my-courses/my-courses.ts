@@ -5,7 +5,7 @@ import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreCoursesProvider } from '@providers/courses';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreLoader } from '@providers/loader/loader';
-import { CoreOfflineTaken } from '@providers/offline/taken';
+import { afterSending } from '@providers/offline/after-sending';
 import { CoreSitesProvider } from '@providers/sites';
 
 import { CoreCoursesHelperProvider, newPrefetchData } from '../../providers/helper';
@@ -54,8 +54,6 @@ export class CoreCoursesMyCoursesComponent implements OnInit, OnDestroy {
   });
 
   private readonly observers = [
-    // What the site has just got may have completed something.
-    this.events.on(CoreOfflineTaken.SETTLED, () => void this.content.reload(true), this.siteId),
     this.events.on(CoreEventsProvider.SITE_UPDATED, () => this.readSite(), this.siteId),
     this.events.on(
       CoreCoursesProvider.EVENT_MY_COURSES_UPDATED,
@@ -63,6 +61,10 @@ export class CoreCoursesMyCoursesComponent implements OnInit, OnDestroy {
       this.siteId,
     ),
   ];
+
+  constructor() {
+    afterSending(this.siteId, () => this.content.reload(true));
+  }
 
   /** All of the user's courses. */
   get courses(): CoreCourseRecord[] | undefined {

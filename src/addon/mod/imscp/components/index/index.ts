@@ -50,7 +50,11 @@ export class AddonModImscpIndexComponent extends CoreCourseResourceIndexBaseComp
   private current = 0;
 
   readonly content = new CoreLoader<AddonModImscpPackage>({
-    fetch: ({ siteId, preSets }) => this.imscp.getPackage(this.module.id, this.courseId, siteId, preSets),
+    fetch: ({ siteId, preSets }) => {
+      const answersLate = this.loaded ? undefined : preSets.onNewer;
+
+      return this.imscp.getPackage(this.module.id, this.courseId, siteId, preSets, answersLate);
+    },
     invalidate: (siteId) => this.imscp.invalidateImscp(this.module.id, siteId),
     onShown: (found) => this.show(found),
     errorMessage: 'core.course.erroropenmodule',

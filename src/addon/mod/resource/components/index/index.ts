@@ -42,7 +42,7 @@ export class AddonModResourceIndexComponent extends CoreCourseResourceIndexBaseC
     fetch: async ({ siteId, preSets }) => {
       const record = await this.resources.getResource(this.module.id, this.courseId, siteId, preSets);
 
-      return { record, view: await this.helper.getView(record, siteId) };
+      return { record, view: await this.helper.getView(record, siteId, this.loaded ? undefined : preSets.onNewer) };
     },
     invalidate: (siteId) => this.resources.invalidateResource(this.module.id, siteId),
     onShown: (resource) => this.show(resource),
