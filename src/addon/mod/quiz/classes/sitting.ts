@@ -40,7 +40,7 @@ export type AddonModQuizHostOf = (slot: number) => Element | null | undefined;
 export class AddonModQuizSitting {
   /** The attempt has gone on elsewhere since its page was loaded. */
   isOvertaken = false;
-  /** The page is a stored one, which may lack what was answered elsewhere, and the user has done nothing on it yet. */
+  /** The page is older than what the site has, such as a stored one, and the user has done nothing on it since. */
   isStandIn = false;
   /** Whether the site has got what was sent last, however long that takes. */
   lastSending: Promise<boolean> = Promise.resolve(true);
