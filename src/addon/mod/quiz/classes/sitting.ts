@@ -95,6 +95,11 @@ export class AddonModQuizSitting {
     return this.answers.has(check);
   }
 
+  /** Whether the site has no other answer to a question than before its page was read again, and still takes one. */
+  isAsBefore(slot: number): boolean {
+    return this.answers.isAsBefore(slot);
+  }
+
   /** Stores the pages that the user hasn't seen yet, where the quiz lets them be answered without a connection. */
   async takeAlong(): Promise<void> {
     const { quiz, attempt, preflightData, siteId } = this;

@@ -655,7 +655,9 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
         const isSame =
           question.slot !== changed &&
           ((shown.answered === question.answered && shown.state === question.state) ||
-            this.sitting!.hasAnswer(checks[question.slot]));
+            this.sitting!.hasAnswer(checks[question.slot]) ||
+            // The result belongs to another question, and drawn anew this one would lose its cursor.
+            (!!changed && shown === focused && this.sitting!.isAsBefore(question.slot)));
 
         return isSame ? shown : question;
       });
