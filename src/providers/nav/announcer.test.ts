@@ -21,3 +21,24 @@ test('what is still out of sight gets the focus as soon as it can take it', asyn
   heading.blur();
   expect(heading.hasAttribute('tabindex')).toBe(false);
 });
+
+test.each([
+  ['whoever has turned the wheel gets the focus, and the screen stays', 'div', false],
+  ['the wheel moves nothing under a loading dialog, so the screen follows the focus', 'ion-loading', true],
+])('%s', async (_, dialog, isFollowed) => {
+  const heading = document.body.appendChild(document.createElement('h1'));
+  heading.getClientRects = () => [{}] as unknown as DOMRectList;
+  heading.scrollIntoView = vi.fn();
+  let target: HTMLElement | undefined;
+  const move = createServices([CoreAnnouncer])
+    .get(CoreAnnouncer)
+    .moveFocusTo(() => target);
+  const above = document.body.appendChild(document.createElement(dialog));
+  dispatchEvent(new Event('wheel'));
+  above.remove();
+  target = heading;
+
+  await move;
+  expect(document.activeElement).toBe(heading);
+  expect(heading.scrollIntoView).toHaveBeenCalledTimes(Number(isFollowed));
+});

@@ -14,8 +14,11 @@ const DELAY = 350;
  * screen.
  */
 const LIFETIME = 10_000;
-/** For how many frames to look for an element that is missing or covered by a loading dialog. */
-const FRAMES = 600;
+/**
+ * For how many frames to look for an element that is missing or covered by a loading dialog. A slow site may take most of a
+ * minute to say what comes there.
+ */
+const FRAMES = 3600;
 
 /**
  * Helps people who don't see that a screen has changed: has a text read out, and moves the focus to where the user goes
@@ -30,10 +33,17 @@ export class CoreAnnouncer {
   private lastMove = 0;
   /** The last move that a screen has asked for, while its target isn't there yet. */
   private askedMove = 0;
+  /** The user has scrolled on since then, and isn't taken back. */
+  private hasScrolled = false;
 
   constructor() {
     const goOn = (): void => void this.lastMove++;
-    this.zone.runOutsideAngular(() => ['pointerdown', 'keydown'].forEach((name) => addEventListener(name, goOn, true)));
+    // Under a loading dialog the wheel moves nothing.
+    const scroll = (): void => void (this.hasScrolled ||= !document.querySelector('ion-loading'));
+    this.zone.runOutsideAngular(() => {
+      ['pointerdown', 'keydown'].forEach((name) => addEventListener(name, goOn, true));
+      addEventListener('wheel', scroll, { capture: true, passive: true });
+    });
   }
 
   /** Has a screen reader read the text once it has finished what it is reading. */
@@ -49,6 +59,7 @@ export class CoreAnnouncer {
   /**
    * Moves the focus to the heading, entry or field where the user goes on after a screen has changed in place, as soon
    * as that can take the focus. It gives up when the user does something else meanwhile, or when it is called again.
+   * Whoever has turned the wheel only gets the focus there, and the screen stays.
    *
    * @param find Called again and again until it gives an element.
    * @param block Where on the screen the element comes. By default the screen moves no further than it has to.
@@ -59,6 +70,7 @@ export class CoreAnnouncer {
   ): Promise<void> {
     const move = ++this.lastMove;
     this.askedMove = move;
+    this.hasScrolled = false;
     await this.move(find, move, block);
     this.askedMove = this.askedMove === move ? 0 : this.askedMove;
   }
@@ -90,7 +102,7 @@ export class CoreAnnouncer {
         const target = find();
         // A closing dialog first gives the focus back to the element that had it before.
         const isReady = target && canTakeFocus(target) && !isCovered(target) && !document.querySelector('ion-loading');
-        if (isReady && focusOn(target, block)) {
+        if (isReady && focusOn(target, this.hasScrolled ? undefined : block)) {
           return;
         }
       }

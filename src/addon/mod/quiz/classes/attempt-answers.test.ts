@@ -2,6 +2,7 @@ import { expect, it } from 'vitest';
 
 import type { CoreQuestionAnswers, CoreQuestionRecord } from '@core/question/server';
 
+import type { AddonModQuizWork } from '../providers/offline';
 import type { AddonModQuizAttemptRecord, AddonModQuizRecord } from '../server';
 import { answeredAt } from './answers';
 import { AddonModQuizAttemptAnswers } from './attempt-answers';
@@ -9,23 +10,31 @@ import { AddonModQuizAttemptAnswers } from './attempt-answers';
 const PREFIX = 'q7:1_';
 const SUBMIT = `${PREFIX}-submit`;
 
-it('a changed answer is newer than the one before on a device whose clock is behind, and presses no button again', async () => {
-  let form: CoreQuestionAnswers = { [`${PREFIX}:sequencecheck`]: '1', [`${PREFIX}answer`]: 'first' };
-  const kept = { ...form, [`${PREFIX}:answered`]: '5001', [SUBMIT]: 'Check' };
-  const answers = new AddonModQuizAttemptAnswers(
+/** @param form What stands in the only question of the page; nothing once that takes no more answers. */
+function create(
+  form: () => CoreQuestionAnswers | undefined,
+  work?: Partial<AddonModQuizWork>,
+): AddonModQuizAttemptAnswers {
+  return new AddonModQuizAttemptAnswers(
     {} as AddonModQuizRecord,
     {} as AddonModQuizAttemptRecord,
     '',
     {
-      getPrefix: () => PREFIX,
-      getSavedAnswers: () => form,
-      getAnswersFromForm: () => form,
+      getPrefix: () => form() && PREFIX,
+      getSavedAnswers: form,
+      getAnswersFromForm: form,
       prepareAnswers: async (_: unknown, given: CoreQuestionAnswers) => ({ ...given }),
       restoreAnswers: () => undefined,
     } as never,
-    { getItem: async () => ({ work: { answers: kept, button: SUBMIT } }) } as never,
+    { getItem: async () => work && { work } } as never,
     () => 1000,
   );
+}
+
+it('a changed answer is newer than the one before on a device whose clock is behind, and presses no button again', async () => {
+  let form: CoreQuestionAnswers = { [`${PREFIX}:sequencecheck`]: '1', [`${PREFIX}answer`]: 'first' };
+  const kept = { ...form, [`${PREFIX}:answered`]: '5001', [SUBMIT]: 'Check' };
+  const answers = create(() => form, { answers: kept, button: SUBMIT });
   await answers.show([{ slot: 1, answered: 5000 } as CoreQuestionRecord]);
   expect(answers.unsent).not.toHaveProperty(SUBMIT);
 
@@ -33,4 +42,23 @@ it('a changed answer is newer than the one before on a device whose clock is beh
   await answers.read(() => ({ querySelector: () => null }) as never);
   expect(answers.unsent[`${PREFIX}answer`]).toBe('second');
   expect(answeredAt(PREFIX, answers.unsent)).toBeGreaterThan(5001);
+});
+
+it('a question is as before when the site has what was sent from here, and not when it was answered or closed elsewhere', async () => {
+  const check = { [`${PREFIX}:sequencecheck`]: '1' };
+  const mine = { ...check, [`${PREFIX}answer`]: 'mine' };
+  for (const [later, isAsBefore] of [
+    [mine, true],
+    [check, false],
+    [{ ...check, [`${PREFIX}answer`]: 'theirs' }, false],
+    [undefined, false],
+  ] as const) {
+    let form: CoreQuestionAnswers | undefined = check;
+    const answers = create(() => form);
+    await answers.show([{ slot: 1 } as CoreQuestionRecord]);
+    answers.sent(mine);
+    form = later;
+    await answers.show([{ slot: 1 } as CoreQuestionRecord]);
+    expect(answers.isAsBefore(1), JSON.stringify(later)).toBe(isAsBefore);
+  }
 });

@@ -15,6 +15,8 @@ interface Shown {
   prefix: string;
   /** What the site has. */
   saved: CoreQuestionAnswers;
+  /** It had the same when the question was read before. */
+  isAsBefore: boolean;
 }
 
 /**
@@ -44,6 +46,11 @@ export class AddonModQuizAttemptAnswers {
     return !!check && check.name in this.unsent;
   }
 
+  /** Whether the site has no other answer to a question than before its page was read again, and still takes one. */
+  isAsBefore(slot: number): boolean {
+    return this.shown.some(({ question, isAsBefore }) => question.slot === slot && isAsBefore);
+  }
+
   /**
    * Takes over what the device knows, and lays it over questions that are about to be shown.
    *
@@ -56,6 +63,7 @@ export class AddonModQuizAttemptAnswers {
     this.unsent = mergeAnswers(answers, this.unsent);
     const groups = groupByQuestion(this.unsent);
     const sentGroups = groupByQuestion(sent);
+    const before = new Map(this.shown.map((shown) => [shown.prefix, shown.saved]));
 
     this.shown = questions.flatMap((question) => {
       const prefix = this.helper.getPrefix(question);
@@ -74,7 +82,7 @@ export class AddonModQuizAttemptAnswers {
         this.helper.restoreAnswers(question, unsent);
       }
 
-      return [{ question, prefix, saved }];
+      return [{ question, prefix, saved, isAsBefore: isSameAnswer(before.get(prefix) ?? {}, saved) }];
     });
   }
 

@@ -40,7 +40,7 @@ export type AddonModQuizHostOf = (slot: number) => Element | null | undefined;
 export class AddonModQuizSitting {
   /** The attempt has gone on elsewhere since its page was loaded. */
   isOvertaken = false;
-  /** The page is a stored one, which may lack what was answered elsewhere, and the user has done nothing on it yet. */
+  /** The page is older than what the site has, such as a stored one, and the user has done nothing on it since. */
   isStandIn = false;
   /** Whether the site has got what was sent last, however long that takes. */
   lastSending: Promise<boolean> = Promise.resolve(true);
@@ -93,6 +93,11 @@ export class AddonModQuizSitting {
   /** Whether there is an answer to a question that the site doesn't have. */
   hasAnswer(check?: CoreQuestionSequenceCheck): boolean {
     return this.answers.has(check);
+  }
+
+  /** Whether the site has no other answer to a question than before its page was read again, and still takes one. */
+  isAsBefore(slot: number): boolean {
+    return this.answers.isAsBefore(slot);
   }
 
   /** Stores the pages that the user hasn't seen yet, where the quiz lets them be answered without a connection. */

@@ -109,10 +109,32 @@ test('a site that takes long to check an answer costs neither the result nor wha
   await question(app, 1).getByRole('radio', { name: 'Oxygen' }).check();
   await expectStored(app, ':1_answer\\":\\"1');
 
+  site.faults.set('mod_quiz_get_attempt_data', { kind: 'late', ms: 6000 });
   release();
   await expect(question(app, 2)).toContainText('Mark 1 out of 1');
   await expect(question(app, 1).getByRole('radio', { name: 'Oxygen' })).toBeChecked();
   await expect(question(app, 1).getByRole('radio', { name: 'Oxygen' })).toBeFocused();
+});
+
+test('whoever goes on while the site is slow to show a result keeps the cursor and sees the result', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  await openCourse(COURSE);
+  await begin(app, 'Hear at once what was right');
+  const answer = question(app, 2).getByLabel('Answer');
+  await answer.fill('Osmosi');
+  await question(app, 1).getByRole('radio', { name: 'Oxygen' }).check();
+  const release = site.hold('mod_quiz_get_attempt_data');
+  await question(app, 1).getByRole('button', { name: 'Check' }).click();
+  await expect(question(app, 1)).toContainText('The site is still looking at your answer.');
+  await answer.press('End');
+
+  release();
+  await expect(question(app, 1)).toContainText('Mark 1 out of 1');
+  await app.keyboard.type('s');
+  await expect(answer).toHaveValue('Osmosis');
 });
 
 test("the site's clock rules, and what it grants counts", async ({ app, site, openCourse }) => {

@@ -265,9 +265,17 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
         if (!(await this.processAttempt({ button }))) {
           return false;
         }
-        await this.loadPage(this.attempt!.currentpage, deadline);
+        try {
+          // A stored page would look as if the button had done nothing.
+          await this.loadPage(this.attempt!.currentpage, deadline, true);
 
-        return true;
+          return true;
+        } catch (error) {
+          if (error instanceof CoreNetworkError) {
+            return false;
+          }
+          throw error;
+        }
       });
       if (isSent) {
         this.focusQuestion(slot || undefined);
@@ -502,8 +510,9 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     }
   }
 
-  private async loadPage(page: number, deadline = performance.now() + PATIENCE): Promise<void> {
-    const data = await this.sitting!.getPage(page, Math.max(PATIENCE / 2, deadline - performance.now()));
+  /** @param isNeeded A stored copy won't do. */
+  private async loadPage(page: number, deadline = performance.now() + PATIENCE, isNeeded = false): Promise<void> {
+    const data = await this.sitting!.getPage(page, Math.max(PATIENCE / 2, deadline - performance.now()), isNeeded);
     this.attempt!.currentpage = data.page;
     this.questions = data.questions;
     this.previousPage = this.quiz!.isSequential ? NO_PAGE : data.page - 1;
@@ -602,6 +611,8 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     this.focusQuestion(slot);
     try {
       if (await this.sitting!.lastSending) {
+        // If the page doesn't come now, either, it is read once the site answers again.
+        this.sitting!.isStandIn = true;
         await this.frame.runInOrder(() => this.fixSequenceChecks(slot));
         // The user may be at another question by now.
         this.announcer.say(this.questions.find((question) => question.slot === slot)?.status ?? '');
@@ -624,7 +635,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
       return;
     }
     const { currentpage } = this.attempt!;
-    const { questions, page } = await this.sitting!.getPage(currentpage, PATIENCE / 2, true);
+    const { questions, page } = await this.sitting!.getPage(currentpage, PATIENCE, true);
     if (page !== currentpage) {
       await this.zone.run(() => this.loadPage(page));
       this.domUtils.showToast('addon.mod_quiz.wentonelsewhere', true);
@@ -644,7 +655,9 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
         const isSame =
           question.slot !== changed &&
           ((shown.answered === question.answered && shown.state === question.state) ||
-            this.sitting!.hasAnswer(checks[question.slot]));
+            this.sitting!.hasAnswer(checks[question.slot]) ||
+            // The result belongs to another question, and drawn anew this one would lose its cursor.
+            (!!changed && shown === focused && this.sitting!.isAsBefore(question.slot)));
 
         return isSame ? shown : question;
       });
