@@ -8,6 +8,8 @@ import { GALLERY_PARTS } from '../gallery-page';
 
 const AFTERNOON = new Date(2026, 0, 12, 17, 58).getTime();
 const MINUTE = 60_000;
+/** How long the site takes for a message, in milliseconds. */
+const SENDING = 300;
 
 @Component({
   selector: 'page-gallery-conversation',
@@ -30,6 +32,7 @@ const MINUTE = 60_000;
           [showUserData]="!!message.name"
           [isMine]="!message.name"
           [showTail]="message.name !== messages[index + 1]?.name"
+          [isSending]="message.isSending"
         />
       </core-talk>
     </ion-content>
@@ -47,6 +50,7 @@ export class GalleryConversationPage {
     notice?: string;
     icon?: string;
     isForUser?: boolean;
+    isSending?: boolean;
   }[] = [
     { time: AFTERNOON, notice: 'Ada Okafor has entered this chat', icon: 'fa-sign-in' },
     { time: AFTERNOON + MINUTE, text: 'Have you seen the new task?', name: 'Ada Okafor' },
@@ -54,7 +58,11 @@ export class GalleryConversationPage {
   ];
 
   protected send(text: string): void {
-    this.messages = [...this.messages, { time: AFTERNOON + 3 * MINUTE, text }];
+    const message = { time: AFTERNOON + 3 * MINUTE, text };
+    const sending = { ...message, isSending: true };
+    this.messages = [...this.messages, sending];
     this.talk?.scrollToEnd();
+    // The site has another record of it.
+    setTimeout(() => (this.messages = this.messages.map((other) => (other === sending ? message : other))), SENDING);
   }
 }
