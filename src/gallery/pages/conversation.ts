@@ -32,7 +32,6 @@ const SENDING = 300;
           [showUserData]="!!message.name"
           [isMine]="!message.name"
           [showTail]="message.name !== messages[index + 1]?.name"
-          [isSending]="message.isSending"
         />
       </core-talk>
     </ion-content>
@@ -50,7 +49,6 @@ export class GalleryConversationPage {
     notice?: string;
     icon?: string;
     isForUser?: boolean;
-    isSending?: boolean;
   }[] = [
     { time: AFTERNOON, notice: 'Ada Okafor has entered this chat', icon: 'fa-sign-in' },
     { time: AFTERNOON + MINUTE, text: 'Have you seen the new task?', name: 'Ada Okafor' },
@@ -59,10 +57,10 @@ export class GalleryConversationPage {
 
   protected send(text: string): void {
     const message = { time: AFTERNOON + 3 * MINUTE, text };
-    const sending = { ...message, isSending: true };
-    this.messages = [...this.messages, sending];
+    this.messages = [...this.messages, message];
     this.talk?.scrollToEnd();
-    // The site has another record of it.
-    setTimeout(() => (this.messages = this.messages.map((other) => (other === sending ? message : other))), SENDING);
+    // The site has a record of its own, with its own time.
+    const sent = { time: message.time + MINUTE, text };
+    setTimeout(() => (this.messages = this.messages.map((other) => (other === message ? sent : other))), SENDING);
   }
 }
