@@ -189,6 +189,7 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
   /** Rows have got their real heights after they were built, or others in a narrower window. */
   private updateLayout(): void {
     if (this.scroller!.clientHeight) {
+      this.forgetOldEnd();
       this.followScroll();
       const { wanted } = this;
       this.wanted = undefined;
@@ -215,6 +216,7 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
 
     const near = height / 2;
     const hasMore = this.first + this.rows.length < this.count;
+    this.forgetOldEnd();
     this.undoShift();
     const isAtEnd = scroller.scrollTop + scroller.clientHeight > scroller.scrollHeight - 2;
     // A row that has just got its text, or a taller foot of the page, moves the end away from those who stay there.
@@ -224,6 +226,10 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
     }
     if (isAtEnd) {
       this.endTop = scroller.scrollTop;
+    } else if (staysAtEnd && this.coreVirtualForFromEnd && scroller.scrollTop >= this.endTop) {
+      // A text that has come since hides its own end, and nobody has scrolled up. The list may be as high as before, so
+      // that no change of its size tells of it.
+      this.keepPlace();
     }
 
     if ((this.first && start > top - near) || (hasMore && end < top + height + near)) {
@@ -285,6 +291,14 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
   /** In a conversation a day or a name may stand above a message only until older ones are there. */
   private edgeOf(row: Row<T>): number {
     return elementOf(row)!.getBoundingClientRect()[this.coreVirtualForFromEnd ? 'bottom' : 'top'];
+  }
+
+  /** The browser goes up with the end of a page that gets shorter, which is no scrolling. */
+  private forgetOldEnd(): void {
+    const { scrollHeight, clientHeight } = this.scroller!;
+    if (typeof this.place === 'object') {
+      this.place.scrollTop = Math.min(this.place.scrollTop, scrollHeight - clientHeight);
+    }
   }
 
   /** A screen may have scrolled to a field that opens in a row. That stays so, though its event is yet to come. */

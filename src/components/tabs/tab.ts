@@ -50,6 +50,9 @@ let lastId = 0;
     '[class.core-tab-grows]': 'tabs.parentScrollable',
     // The keyboard scrolls only what can have the focus.
     '[attr.tabindex]': 'scrolls ? 0 : null',
+    // The focus alone may have come by itself.
+    '(click)': 'tabs.use(this)',
+    '(input)': 'tabs.use(this)',
   },
 })
 export class CoreTabComponent implements DoCheck, OnInit, OnChanges, OnDestroy {

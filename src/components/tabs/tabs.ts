@@ -109,11 +109,14 @@ export class CoreTabsComponent implements AfterViewInit, OnChanges, OnDestroy {
     if (from && this.parentScrollable) {
       void this.changePosition(from, tab);
     }
-    this.close();
-    this.selectedTab.set(tab);
-    tab.open();
-    this.tabChange.emit(tab);
-    setTimeout(() => this.showLabel());
+    this.open(tab);
+  }
+
+  /** Called by the tabs themselves. Where all are open, somebody works in this one, and goes on there in a narrow window. */
+  use(tab: CoreTabComponent): void {
+    if (this.allOpen() && tab !== this.selectedTab()) {
+      this.open(tab);
+    }
   }
 
   /** The page that holds the tabs has come to the screen, maybe in a window of another size. */
@@ -192,6 +195,14 @@ export class CoreTabsComponent implements AfterViewInit, OnChanges, OnDestroy {
     from.scrollTop = scrollTop;
     // What is out of sight above the tabs stays so.
     setTimeout(() => (scroller.scrollTop = Math.max(to.scrollTop, Math.min(scrollTop, start))));
+  }
+
+  private open(tab: CoreTabComponent): void {
+    this.close();
+    this.selectedTab.set(tab);
+    tab.open();
+    this.tabChange.emit(tab);
+    setTimeout(() => this.showLabel());
   }
 
   private close(): void {

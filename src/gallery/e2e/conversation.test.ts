@@ -34,6 +34,7 @@ test('whoever is at the end of a conversation stays there when a row or the foot
   }
   const last = app.getByRole('listitem').last();
   await expect(last).toContainText('Line 15');
+  await expect(last).toContainText('18:02');
   await expect(last).toBeInViewport({ ratio: 1 });
 
   // The list hears of its scrolling before it hears that a text has come.
@@ -45,4 +46,11 @@ test('whoever is at the end of a conversation stays there when a row or the foot
   await expect(last).toBeInViewport({ ratio: 1 });
   await field.fill('One\nTwo\nThree\nFour');
   await expect(last).toBeInViewport({ ratio: 1 });
+
+  // Once the site has a message, its row is drawn anew.
+  await field.fill('And another one\n'.repeat(40));
+  await app.getByRole('button', { name: 'Send' }).click();
+  const time = last.filter({ hasText: 'And another one' }).locator('time');
+  await expect(time).toHaveText('18:02');
+  await expect(time).toBeInViewport();
 });

@@ -8,6 +8,8 @@ import { GALLERY_PARTS } from '../gallery-page';
 
 const AFTERNOON = new Date(2026, 0, 12, 17, 58).getTime();
 const MINUTE = 60_000;
+/** How long the site takes for a message, in milliseconds. */
+const SENDING = 300;
 
 @Component({
   selector: 'page-gallery-conversation',
@@ -54,7 +56,11 @@ export class GalleryConversationPage {
   ];
 
   protected send(text: string): void {
-    this.messages = [...this.messages, { time: AFTERNOON + 3 * MINUTE, text }];
+    const message = { time: AFTERNOON + 3 * MINUTE, text };
+    this.messages = [...this.messages, message];
     this.talk?.scrollToEnd();
+    // The site has a record of its own, with its own time.
+    const sent = { time: message.time + MINUTE, text };
+    setTimeout(() => (this.messages = this.messages.map((other) => (other === message ? sent : other))), SENDING);
   }
 }

@@ -276,7 +276,17 @@ test('a grade waits for nobody, and never lands on a text that its giver has not
   openCourse,
 }) => {
   await openReview(app, openCourse, 'عمر');
+  // Upright, a tablet has room for the submission or its grade, whichever the teacher is at.
+  const [wide, upright] = [app.viewportSize()!, { width: 800, height: 1280 }];
+  await expect(field(app)).toBeFocused();
+  await app.setViewportSize(upright);
+  await expect(field(app)).toBeHidden();
+  await app.setViewportSize(wide);
   await field(app).fill('9');
+  await app.setViewportSize(upright);
+  await expect(review(app).getByRole('tab', { name: 'Submission' })).toHaveAttribute('aria-selected', 'false');
+  await expect(field(app)).toBeFocused();
+  await app.setViewportSize(wide);
   const omar = site.world.getUser('omar')!.id;
   const { instance } = site.world.getModules('assign').find(({ name }) => name === 'Essay outline')!;
   const submission = submissionsAt(site.world).find(({ user, assign }) => user === omar && assign === instance)!;

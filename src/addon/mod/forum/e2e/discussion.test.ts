@@ -123,11 +123,14 @@ test('a private reply stays private when it is kept, changed and sent later', as
   const early = { subject: 'Re', message: 'Pepper does not', itemid: 0, isprivatereply: false };
   await site.callAs('omar', 'mod_forum_add_post', { ...early, parent });
   const release = site.hold('mod_forum_get_discussion');
+  await expect(post(app, 'You get two stars').locator('header')).toBeFocused();
+  const { y } = (await post(app, 'You get two stars').boundingBox())!;
   await app.context().setOffline(false);
   const sent = post(app, 'You get two stars').filter({ hasNot: app.locator('core-offline-item') });
   await expect(sent.getByText(/^Private reply/)).toBeVisible();
   await expect(sent.locator('header')).toBeFocused();
-  await expect(sent).toBeInViewport();
+  // The page has got shorter, and ends where the reply does.
+  await expect.poll(async () => Math.abs((await sent.boundingBox())!.y - y)).toBeLessThan(50);
   release();
   await expect(post(app, early.message)).toHaveCount(1);
   await expect.poll(async () => (await findSalt()).numunread, 'it was read, though it is older').toBe(0);

@@ -30,15 +30,16 @@ test('an entry is written without a connection, refused, renamed and found by ot
   await app.getByRole('alertdialog').getByRole('button', { name: 'Close' }).click();
   await expect(row).toContainText('is there already');
   await row.click();
-  await app.getByRole('textbox', { name: 'Word', exact: true }).fill('Wilting');
+  await app.getByRole('textbox', { name: 'Word', exact: true }).fill('Wilting & <light>');
   const release = site.hold('mod_glossary_get_entries');
   await app.getByRole('button', { name: 'Save' }).click();
   await expect(app.getByText('Saved on the site')).toBeVisible();
-  await expect(app.getByText('Wilting', { exact: true })).toBeVisible();
+  const letter = app.locator('ion-list > div').filter({ has: app.getByRole('heading', { name: 'W', exact: true }) });
+  await expect(letter.getByText('Wilting & <light>', { exact: true })).toBeVisible();
   await expect(app.getByRole('heading', { name: 'Not sent yet' })).toBeHidden();
   release();
 
-  await expect.poll(() => glossary.data.entries.at(-1).concept).toBe('Wilting');
+  await expect.poll(() => glossary.data.entries.at(-1).concept).toBe('Wilting &amp; &lt;light>');
   const seen = await site.callAs('lea', 'mod_glossary_get_entries', {
     glossaryid: glossary.instance,
     mode: 'search',

@@ -12,6 +12,7 @@ import { CoreCourseActivityIndexBaseComponent } from '@core/course/classes/activ
 import { CoreCourseComponentsModule } from '.@core/course/components/components.module';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
+import { CoreFilterHelperProvider } from '@providers/filter/helper';
 import { CoreListLoader, type CoreListPart } from '@providers/loader/list-loader';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CoreSitesProvider } from '@providers/sites';
@@ -72,6 +73,7 @@ export class AddonModGlossaryIndexComponent extends CoreCourseActivityIndexBaseC
 
   protected override readonly sync = inject(AddonModGlossarySyncProvider);
   protected override readonly hasRatedItems = true;
+  private readonly filters = inject(CoreFilterHelperProvider);
   private readonly glossaries = inject(AddonModGlossaryProvider);
   private readonly navigator = inject(CoreNavigatorProvider);
   private readonly offline = inject(AddonModGlossaryOfflineProvider);
@@ -99,10 +101,11 @@ export class AddonModGlossaryIndexComponent extends CoreCourseActivityIndexBaseC
       const items = all.filter(({ answer }) => !known.has(answer?.entryid));
       // Only the site knows their places, and whether a search finds them.
       const sent = mode === 'search' ? [] : items.filter(({ isTaken }) => isTaken);
+      const listed = await Promise.all(sent.map((item) => this.toListed(item, part.answer, mode)));
 
       return {
         ...part,
-        items: [...sent.map((item) => this.toListed(item, part.answer, mode)), ...part.items],
+        items: listed.reduce((entries, entry) => this.addBelowHeading(entries, entry), part.items),
         unsent: items.filter(({ isTaken }) => !isTaken),
       };
     },
@@ -175,23 +178,41 @@ export class AddonModGlossaryIndexComponent extends CoreCourseActivityIndexBaseC
     }
   }
 
-  private toListed(
+  private async toListed(
     { work, answer, time }: AddonModGlossaryOfflineEntryRecord,
     { categories }: AddonModGlossaryAnswer,
     mode: AddonModGlossaryMode,
-  ): AddonModGlossaryListedEntry {
+  ): Promise<AddonModGlossaryListedEntry> {
     const { userid = 0, fullname: userfullname = '' } = this.user ?? {};
     const category = categories.find(({ id }) => id === work.categories[0])?.name;
+    const concept = this.textUtils.escapeHTML(work.concept);
+    const [{ letter }] = await this.filters.sortByText([concept], (text) => text, 'module', this.module.id);
+    const headings: Partial<Record<AddonModGlossaryMode, string>> = { letter, category, author: userfullname };
 
     return {
       id: answer.entryid,
-      concept: work.concept,
+      concept,
       userid,
       userfullname,
       timecreated: time / 1000,
       timemodified: time / 1000,
-      heading: mode === 'author' ? userfullname : mode === 'category' ? category : undefined,
+      heading: headings[mode],
     };
+  }
+
+  /** It stands there first until the site has said where it belongs among the others. */
+  private addBelowHeading(
+    entries: AddonModGlossaryListedEntry[],
+    entry: AddonModGlossaryListedEntry,
+  ): AddonModGlossaryListedEntry[] {
+    const { compare } = new Intl.Collator(this.translate.language, { sensitivity: 'base' });
+    const { heading = '' } = entry;
+    const first = entries.find((other) => !compare(other.heading ?? '', heading));
+    // Those without a category are the last.
+    const next = first ?? entries.find((other) => heading && (!other.heading || compare(other.heading, heading) > 0));
+    const index = next ? entries.indexOf(next) : entries.length;
+
+    return [...entries.slice(0, index), { ...entry, heading: (first ?? entry).heading }, ...entries.slice(index)];
   }
 
   protected readonly rowOf = ({ id, heading }: AddonModGlossaryListedEntry): string => `${id} ${heading ?? ''}`;
