@@ -86,6 +86,10 @@ interface Call {
   isOvertaken?: boolean;
   /** The site may have answered before the change that made such answers stale. */
   isStale?: boolean;
+  /** Such a change was made to the stored answer, so this one must not replace it. */
+  isAmended?: boolean;
+  /** It is the second try, because the first answer may have lacked such a change. */
+  isRepeated?: boolean;
   /** What was deleted while the site was being asked. */
   deleted?: CoreAnswerFilter[];
 }
@@ -117,11 +121,10 @@ export class CoreSiteCache {
       return cached.data;
     }
 
-    // Screens that open together ask for the same things, so they share a request. Each gets a copy, because it may
-    // change its answer.
-    const joined = takesStored ? this.findCall(id, preSets) : undefined;
     try {
-      return joined ? structuredClone(await joined.answer) : await this.startCall({ name, id, preSets }, ask);
+      return await (takesStored
+        ? this.joinCall({ name, id, preSets }, ask)
+        : this.startCall({ name, id, preSets }, ask));
     } catch (error) {
       const old = isOn(preSets.emergencyCache) && !isRefusal(error) ? await this.find(id) : undefined;
       if (!old) {
@@ -167,7 +170,8 @@ export class CoreSiteCache {
   }
 
   /**
-   * Changes stored answers. A request that is under way doesn't know of the change, so its answer won't replace them.
+   * Changes stored answers. The site may have answered a request that is under way before it knew of the change, so it is
+   * asked once more.
    *
    * @param params Only answers to requests that had these parameters, whatever others they had.
    */
@@ -175,8 +179,9 @@ export class CoreSiteCache {
     const ids = await this.findIds(name, params);
     this.calls.forEach((call) => {
       if (call.name === name && hasParams(call, params)) {
-        // Where no older answer was there to be changed, the new one is stored as a stale one.
-        call[ids.includes(call.id) ? 'isOvertaken' : 'isStale'] = true;
+        call.isStale = true;
+        // Where no older answer was there to be changed, the new one is shown all the same.
+        call.isAmended ||= ids.includes(call.id);
       }
     });
     for (const id of ids) {
@@ -252,6 +257,16 @@ export class CoreSiteCache {
     await this.db.updateRecordsWhere(WS_CACHE_TABLE.name, { expirationTime: 0 }, where, whereParams);
   }
 
+  /**
+   * Screens that open together ask for the same things, so they share a request. Each gets a copy, because it may change
+   * its answer.
+   */
+  private async joinCall(call: Call, ask: () => Promise<unknown>): Promise<unknown> {
+    const other = this.findCall(call.id, call.preSets);
+
+    return other ? structuredClone(await other.answer) : this.startCall(call, ask);
+  }
+
   private startCall(call: Call, ask: () => Promise<unknown>): Promise<unknown> {
     this.calls.add(call);
     call.answer = this.fetch(call, ask).finally(() => this.calls.delete(call));
@@ -265,7 +280,7 @@ export class CoreSiteCache {
     const answer = await ask().catch(async (error) => {
       // Without a connection, a stored answer would show what the site now refuses to show. A wrong password is no such
       // refusal.
-      if (isRefusal(error) && !preSets.unstored && !call.isOvertaken) {
+      if (isRefusal(error) && !preSets.unstored && !call.isOvertaken && !call.isAmended) {
         await this.db.deleteRecords(WS_CACHE_TABLE.name, { id }).catch(() => undefined);
       }
       throw error;
@@ -276,11 +291,20 @@ export class CoreSiteCache {
     if (!isOn(preSets.saveToCache) || isDeleted) {
       return answer;
     }
-    this.overtakeOlder(call);
-    if (call.isOvertaken) {
-      // A screen that has asked twice must end with the newer answer.
-      return (await this.find(id))?.data ?? answer;
+    if (call.isAmended && !call.isOvertaken && !call.isRepeated) {
+      // Neither this answer nor the changed one may have all that is new. Further changes don't keep anybody waiting.
+      return this.joinCall({ name: call.name, id, preSets, isRepeated: true }, ask);
     }
+    if (call.isOvertaken || call.isAmended) {
+      // A screen that has asked twice must end with the newer answer.
+      const stored = await this.find(id);
+      if (!call.isOvertaken) {
+        preSets.onStored?.(false, this.askedAt.get(id) ?? 0);
+      }
+
+      return stored?.data ?? answer;
+    }
+    this.overtakeOlder(call);
     await this.db
       .insertRecord(WS_CACHE_TABLE.name, {
         id,
