@@ -1,4 +1,4 @@
-import { isRefusal } from './errors';
+import { CoreNetworkError, isRefusal } from './errors';
 import type { CoreSiteClock } from './site-clock';
 import type { CoreDbTableSchema, SQLiteDB } from './sqlitedb';
 
@@ -33,6 +33,11 @@ export interface CoreSiteWSPreSets {
    * do.
    */
   lastKnown?: boolean;
+  /**
+   * The request is for the first `count` rows of a list, and the latest stored answer with more of them is given. The site
+   * isn't asked.
+   */
+  findsLonger?: boolean;
   /**
    * An old answer is given when the site can't be reached. It never takes the place of a refusal, which is an answer,
    * too.
@@ -108,7 +113,7 @@ export class CoreSiteCache {
 
   /** @param ask Sends the request to the site. */
   async read(name: string, params: object, preSets: CoreSiteWSPreSets, ask: () => Promise<unknown>): Promise<any> {
-    const id = requestId(name, params);
+    const id = (preSets.findsLonger && (await this.findLonger(name, params))) || requestId(name, params);
     const takesStored = isOn(preSets.getFromCache);
     const cached = takesStored ? await this.find(id, preSets) : undefined;
 
@@ -119,6 +124,9 @@ export class CoreSiteCache {
       }
 
       return cached.data;
+    }
+    if (preSets.findsLonger) {
+      throw new CoreNetworkError('');
     }
 
     try {
@@ -235,6 +243,10 @@ export class CoreSiteCache {
     return rows.map(({ id }) => id).filter((id) => hasParams({ name, id }, params));
   }
 
+  private async findLonger(name: string, { count, ...others }: { count?: number }): Promise<string | undefined> {
+    return (await this.findIds(name, others)).find((id) => requestOf(id)[1].count > count!);
+  }
+
   async get(name: string, params: object): Promise<any> {
     return (await this.find(requestId(name, params)))?.data;
   }
@@ -243,9 +255,14 @@ export class CoreSiteCache {
     return (await this.findRows<{ data: string }>(name, 'data')).map(({ data }) => JSON.parse(data));
   }
 
-  /** Finds the rows whose ids begin with the name and a colon: they sort between these two values. */
+  /**
+   * Finds the rows whose ids begin with the name and a colon: they sort between these two values. The latest answer comes
+   * first.
+   */
   private findRows<Row>(name: string, field: string): Promise<Row[]> {
-    return this.db.getRecordsSelect<Row>(WS_CACHE_TABLE.name, 'id > ? AND id < ?', [`${name}:`, `${name};`], '', field);
+    const range = [`${name}:`, `${name};`];
+
+    return this.db.getRecordsSelect<Row>(WS_CACHE_TABLE.name, 'id > ? AND id < ?', range, 'rowid DESC', field);
   }
 
   private async markStale(
