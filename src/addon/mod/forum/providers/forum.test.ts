@@ -275,6 +275,9 @@ test('a download has all discussions, though the site gives only some of them at
   const ids = data.discussions.map((discussion: PracticeDiscussion) => discussion.id);
   expect((await readAll(1)).sort(), 'the deleted one is gone').toEqual([...ids].sort());
   expect(await readAll(2), 'the one with a late reply is there').toContain(oldest.id);
+  expect(await readAll(3), 'the newest is there in an order that was never chosen').toContain(
+    data.discussions.at(-1).id,
+  );
 });
 
 test('a list that was scrolled far is there without a connection as it was last seen, and in one piece', async () => {
