@@ -1,4 +1,4 @@
-import { isRefusal } from './errors';
+import { CoreNetworkError, isRefusal } from './errors';
 import type { CoreSiteClock } from './site-clock';
 import type { CoreDbTableSchema, SQLiteDB } from './sqlitedb';
 
@@ -33,6 +33,11 @@ export interface CoreSiteWSPreSets {
    * do.
    */
   lastKnown?: boolean;
+  /**
+   * The request is for the first `count` rows of a list, and the latest stored answer with more of them is given. The site
+   * isn't asked.
+   */
+  findsLonger?: boolean;
   /**
    * An old answer is given when the site can't be reached. It never takes the place of a refusal, which is an answer,
    * too.
@@ -86,6 +91,10 @@ interface Call {
   isOvertaken?: boolean;
   /** The site may have answered before the change that made such answers stale. */
   isStale?: boolean;
+  /** Such a change was made to the stored answer, so this one must not replace it. */
+  isAmended?: boolean;
+  /** It is the second try, because the first answer may have lacked such a change. */
+  isRepeated?: boolean;
   /** What was deleted while the site was being asked. */
   deleted?: CoreAnswerFilter[];
 }
@@ -104,7 +113,7 @@ export class CoreSiteCache {
 
   /** @param ask Sends the request to the site. */
   async read(name: string, params: object, preSets: CoreSiteWSPreSets, ask: () => Promise<unknown>): Promise<any> {
-    const id = requestId(name, params);
+    const id = (preSets.findsLonger && (await this.findLonger(name, params))) || requestId(name, params);
     const takesStored = isOn(preSets.getFromCache);
     const cached = takesStored ? await this.find(id, preSets) : undefined;
 
@@ -116,12 +125,14 @@ export class CoreSiteCache {
 
       return cached.data;
     }
+    if (preSets.findsLonger) {
+      throw new CoreNetworkError('');
+    }
 
-    // Screens that open together ask for the same things, so they share a request. Each gets a copy, because it may
-    // change its answer.
-    const joined = takesStored ? this.findCall(id, preSets) : undefined;
     try {
-      return joined ? structuredClone(await joined.answer) : await this.startCall({ name, id, preSets }, ask);
+      return await (takesStored
+        ? this.joinCall({ name, id, preSets }, ask)
+        : this.startCall({ name, id, preSets }, ask));
     } catch (error) {
       const old = isOn(preSets.emergencyCache) && !isRefusal(error) ? await this.find(id) : undefined;
       if (!old) {
@@ -167,7 +178,8 @@ export class CoreSiteCache {
   }
 
   /**
-   * Changes stored answers. A request that is under way doesn't know of the change, so its answer won't replace them.
+   * Changes stored answers. The site may have answered a request that is under way before it knew of the change, so it is
+   * asked once more.
    *
    * @param params Only answers to requests that had these parameters, whatever others they had.
    */
@@ -175,8 +187,9 @@ export class CoreSiteCache {
     const ids = await this.findIds(name, params);
     this.calls.forEach((call) => {
       if (call.name === name && hasParams(call, params)) {
-        // Where no older answer was there to be changed, the new one is stored as a stale one.
-        call[ids.includes(call.id) ? 'isOvertaken' : 'isStale'] = true;
+        call.isStale = true;
+        // Where no older answer was there to be changed, the new one is shown all the same.
+        call.isAmended ||= ids.includes(call.id);
       }
     });
     for (const id of ids) {
@@ -230,6 +243,10 @@ export class CoreSiteCache {
     return rows.map(({ id }) => id).filter((id) => hasParams({ name, id }, params));
   }
 
+  private async findLonger(name: string, { count, ...others }: { count?: number }): Promise<string | undefined> {
+    return (await this.findIds(name, others)).find((id) => requestOf(id)[1].count > count!);
+  }
+
   async get(name: string, params: object): Promise<any> {
     return (await this.find(requestId(name, params)))?.data;
   }
@@ -238,9 +255,14 @@ export class CoreSiteCache {
     return (await this.findRows<{ data: string }>(name, 'data')).map(({ data }) => JSON.parse(data));
   }
 
-  /** Finds the rows whose ids begin with the name and a colon: they sort between these two values. */
+  /**
+   * Finds the rows whose ids begin with the name and a colon: they sort between these two values. The latest answer comes
+   * first.
+   */
   private findRows<Row>(name: string, field: string): Promise<Row[]> {
-    return this.db.getRecordsSelect<Row>(WS_CACHE_TABLE.name, 'id > ? AND id < ?', [`${name}:`, `${name};`], '', field);
+    const range = [`${name}:`, `${name};`];
+
+    return this.db.getRecordsSelect<Row>(WS_CACHE_TABLE.name, 'id > ? AND id < ?', range, 'rowid DESC', field);
   }
 
   private async markStale(
@@ -250,6 +272,16 @@ export class CoreSiteCache {
   ): Promise<void> {
     this.calls.forEach((call) => (call.isStale ||= isMeant(call.preSets)));
     await this.db.updateRecordsWhere(WS_CACHE_TABLE.name, { expirationTime: 0 }, where, whereParams);
+  }
+
+  /**
+   * Screens that open together ask for the same things, so they share a request. Each gets a copy, because it may change
+   * its answer.
+   */
+  private async joinCall(call: Call, ask: () => Promise<unknown>): Promise<unknown> {
+    const other = this.findCall(call.id, call.preSets);
+
+    return other ? structuredClone(await other.answer) : this.startCall(call, ask);
   }
 
   private startCall(call: Call, ask: () => Promise<unknown>): Promise<unknown> {
@@ -265,7 +297,7 @@ export class CoreSiteCache {
     const answer = await ask().catch(async (error) => {
       // Without a connection, a stored answer would show what the site now refuses to show. A wrong password is no such
       // refusal.
-      if (isRefusal(error) && !preSets.unstored && !call.isOvertaken) {
+      if (isRefusal(error) && !preSets.unstored && !call.isOvertaken && !call.isAmended) {
         await this.db.deleteRecords(WS_CACHE_TABLE.name, { id }).catch(() => undefined);
       }
       throw error;
@@ -276,11 +308,20 @@ export class CoreSiteCache {
     if (!isOn(preSets.saveToCache) || isDeleted) {
       return answer;
     }
-    this.overtakeOlder(call);
-    if (call.isOvertaken) {
-      // A screen that has asked twice must end with the newer answer.
-      return (await this.find(id))?.data ?? answer;
+    if (call.isAmended && !call.isOvertaken && !call.isRepeated) {
+      // Neither this answer nor the changed one may have all that is new. Further changes don't keep anybody waiting.
+      return this.joinCall({ name: call.name, id, preSets, isRepeated: true }, ask);
     }
+    if (call.isOvertaken || call.isAmended) {
+      // A screen that has asked twice must end with the newer answer.
+      const stored = await this.find(id);
+      if (!call.isOvertaken) {
+        preSets.onStored?.(false, this.askedAt.get(id) ?? 0);
+      }
+
+      return stored?.data ?? answer;
+    }
+    this.overtakeOlder(call);
     await this.db
       .insertRecord(WS_CACHE_TABLE.name, {
         id,

@@ -34,6 +34,21 @@ describe('CoreSite', () => {
   afterEach(() => server.stop());
 
   const fail = () => server.faults.set('*', { kind: 'drop' });
+  /** The site answers, but that arrives only when the function that is returned is called. */
+  const holdNextAnswer = () => {
+    const ws = services.get(CoreWSProvider);
+    const { callByName } = ws;
+    let arrive!: () => void;
+    const arrival = new Promise<void>((resolve) => (arrive = resolve));
+    vi.spyOn(ws, 'callByName').mockImplementationOnce(async (...request) => {
+      const answer = await callByName.apply(ws, request);
+      await arrival;
+
+      return answer;
+    });
+
+    return arrive;
+  };
 
   it('answers from what it has stored, and falls back on it when the server fails', async () => {
     const answer = await site.read(INFO);
@@ -289,16 +304,7 @@ describe('CoreSite', () => {
 
   it('gives and keeps the newer answer when an older one comes late', async () => {
     const read = async () => (await site.read(COURSES)).courses[0];
-    const ws = services.get(CoreWSProvider);
-    const { callByName } = ws;
-    let arrive!: () => void;
-    const arrival = new Promise<void>((resolve) => (arrive = resolve));
-    vi.spyOn(ws, 'callByName').mockImplementationOnce(async (...request) => {
-      const answer = await callByName.apply(ws, request);
-      await arrival;
-
-      return answer;
-    });
+    const arrive = holdNextAnswer();
     const late = read();
     await vi.waitFor(() => expect(server.calls).toHaveLength(1));
 
@@ -311,6 +317,45 @@ describe('CoreSite', () => {
     expect((await late).fullname).toBe('Another name');
     fail();
     expect((await read()).fullname).toBe('Another name');
+  });
+
+  it('asks once more when a stored answer was changed meanwhile: neither that nor what is new gets lost', async () => {
+    const onStored = vi.fn();
+    const read = async () => (await site.read(COURSES, {}, { onStored })).courses.map(({ fullname }) => fullname);
+    const [first, second] = (await site.read(COURSES)).courses.map(({ id }) => server.world.getCourse(id)!);
+    const change = async (more: string) => {
+      first.fullname += more;
+      await site.amendWsCache(COURSES, {}, ({ courses }) => (courses[0].fullname += more));
+    };
+    first.fullname = 'Mine';
+    await site.invalidate(COURSES);
+    await read();
+    await site.invalidate(COURSES);
+
+    let arrive = holdNextAnswer();
+    const late = read();
+    await vi.waitFor(() => expect(server.calls).toHaveLength(3));
+    second.fullname = 'By others';
+    await change(' 1');
+    arrive();
+    expect((await late).slice(0, 2)).toEqual(['Mine 1', 'By others']);
+    expect(await read()).toEqual(await late);
+    expect(server.calls).toHaveLength(4);
+
+    // Nobody is kept waiting by one change after the other. The screen learns that its answer is an old one.
+    await site.invalidate(COURSES);
+    onStored.mockClear();
+    arrive = holdNextAnswer();
+    const later = read();
+    for (const calls of [5, 6]) {
+      await vi.waitFor(() => expect(server.calls).toHaveLength(calls));
+      await change(` ${calls}`);
+      const release = arrive;
+      arrive = holdNextAnswer();
+      release();
+    }
+    expect((await later)[0]).toBe('Mine 1 5 6');
+    expect(onStored).toHaveBeenCalledExactlyOnceWith(false, expect.any(Number));
   });
 
   it('lets only one request find out that a silent site still is, and asks all the same where nothing is stored', async () => {

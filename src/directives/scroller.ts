@@ -11,3 +11,12 @@ export async function findScroller(element: HTMLElement): Promise<HTMLElement> {
 
   return document.documentElement;
 }
+
+/** Whether all of an element can be seen as its page is scrolled now. */
+export function isInSight(element: Element): boolean {
+  const { top, bottom } = element.getBoundingClientRect();
+  const area = element.closest('ion-content')!.getBoundingClientRect();
+
+  // What was just brought to an edge may lie a fraction of a pixel beyond it.
+  return top > area.top - 1 && bottom < area.bottom + 1;
+}

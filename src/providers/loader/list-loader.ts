@@ -1,3 +1,4 @@
+import { isRefusal } from '@classes/errors';
 import type { CoreSiteWSPreSets } from '@classes/site';
 
 import { type CoreLoad, CoreLoader, type CoreLoaderOptions } from './loader';
@@ -22,6 +23,7 @@ export interface CoreListPart<T> {
 
 /** How often a page is asked for when the list is read again meanwhile, and may go on otherwise. */
 const MOST_TRIES = 3;
+const LONGER: CoreSiteWSPreSets = { lastKnown: true, findsLonger: true };
 
 type CoreListLoad<Choices> = CoreLoad<Choices> & CoreListWindow;
 
@@ -167,18 +169,39 @@ export class CoreListLoader<
   }
 
   /** Gives the list with one more page. */
-  private fetchNextPage(): Promise<Answer> {
+  private async fetchNextPage(): Promise<Answer> {
     const { siteId, choices, seenSince, rows } = this;
-    const load = { siteId, choices, preSets: {}, unchosen: { since: seenSince } };
+    const { pageSize } = this.list;
+    let isOld = false;
+    const onStored = (isCurrent: boolean): void => void (isOld ||= !isCurrent);
+    const load = { siteId, choices, preSets: { onStored }, unchosen: { since: seenSince } };
 
-    return this.fetchFurther(rows, load, this.list.pageSize, rows.length + this.list.pageSize);
+    try {
+      const answer = await this.fetchFurther(rows, load, pageSize, rows.length + pageSize);
+
+      // The stored pages may be of different days.
+      return (isOld && (await this.findLonger(rows, load, true))) || answer;
+    } catch (error) {
+      const longer = isRefusal(error) ? undefined : await this.findLonger(rows, load);
+      if (!longer) {
+        throw error;
+      }
+
+      return longer;
+    }
   }
 
   /** A site may give fewer rows at once than a long list has by now, so the others are asked for after them. */
   private async fetchRows(load: CoreListLoad<Choices>, isRepeated = false): Promise<Answer> {
     const { list, listNumber } = this;
     const { count } = load;
-    let answer = await list.fetch(load);
+    const asked = list.fetch(load);
+    if (count > list.pageSize) {
+      // The next start begins with the stored first page, which must not be older than what is seen now.
+      const first = { ...load, preSets: { since: load.preSets.since }, count: list.pageSize };
+      void list.fetch(first).catch(() => undefined);
+    }
+    let answer = await asked;
     const size = Math.max(list.pageSize, answer.items.length - 1);
     while (count > list.pageSize && answer.items.length < count && answer.canLoadMore && this.isWanted(listNumber)) {
       const longer = await this.fetchFurther(answer.items, load, size, count, isRepeated);
@@ -215,12 +238,16 @@ export class CoreListLoader<
 
     if (!isRepeated && items.slice(window.from).some((item, index) => list.id(item) !== ids[index])) {
       await this.invalidate();
-      const preSets = { ...load.preSets, onNewer: undefined };
+      const preSets = { ...load.preSets, onNewer: undefined, emergencyCache: false };
       const whole = await this.fetchRows({ ...load, preSets, from: 0, page: 0, count }, true)
         // Without a connection the stored pages have to do, though they may be of different days.
         .catch(() => undefined);
       if (whole) {
         return whole;
+      }
+      const longer = await this.findLonger(items, load);
+      if (longer) {
+        return longer;
       }
       const { from, count: step, page } = window;
       if (page) {
@@ -234,6 +261,24 @@ export class CoreListLoader<
 
     return { ...next, items: addRows(items, next.items, list.id) };
   }
+
+  /**
+   * Goes on with what is stored of the time when the list was last read at a greater length. The site isn't asked.
+   *
+   * @param isSame Only if it began with the same rows then.
+   */
+  private async findLonger(items: T[], load: CoreLoad<Choices>, isSame = false): Promise<Answer | undefined> {
+    const { id, fetch } = this.list;
+    const longer = await fetch({ ...load, preSets: LONGER, from: 0, page: 0, count: items.length }).catch(
+      () => undefined,
+    );
+    if (!longer || longer.items.length <= items.length) {
+      return undefined;
+    }
+    const isOther = items.some((item, index) => id(item) !== id(longer.items[index]));
+
+    return isSame && isOther ? undefined : { ...longer, items: goOnWithOlder(items, longer.items, id) };
+  }
 }
 
 /** Adds rows to others, without those that are among them already. */
@@ -241,6 +286,17 @@ export function addRows<T>(rows: T[], more: T[], id: (row: T) => unknown): T[] {
   const known = new Set(rows.map(id));
 
   return [...rows, ...more.filter((row) => !known.has(id(row)))];
+}
+
+/**
+ * Goes on with what was last read of a longer list. Where the last two rows are neighbours there, too, it goes on behind
+ * them: what stands before them, and is missing here, was deleted. Otherwise some may only have changed their places.
+ */
+function goOnWithOlder<T>(rows: T[], older: T[], id: (row: T) => unknown): T[] {
+  const [first, last] = rows.slice(-2).map(id);
+  const end = older.findIndex((row, index) => id(row) === last && index > 0 && id(older[index - 1]) === first);
+
+  return addRows(rows, older.slice(end + 1), id);
 }
 
 /**

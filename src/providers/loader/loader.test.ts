@@ -465,7 +465,8 @@ describe('a list', () => {
       expect(length).toBeGreaterThan(2 * MOST);
       await list.reload();
       expect(list.items).toEqual(rows.slice(0, length));
-      expect(fetch).toHaveBeenCalledTimes(3);
+      // One of them is for the next start.
+      expect(fetch).toHaveBeenCalledTimes(4);
 
       rows.unshift(1000);
       await list.loadMore();
@@ -510,7 +511,13 @@ describe('a list', () => {
 
     it('stays as it is when the connection breaks on the way, and asks no further for what was left', async () => {
       const { items } = list;
-      fetch.mockImplementationOnce(answerPart).mockRejectedValueOnce(new Error('No connection'));
+      fetch.mockImplementation(async (load) => {
+        if (load.from) {
+          throw new Error('No connection');
+        }
+
+        return answerPart(load);
+      });
       await list.reload();
       expect(list.items).toBe(items);
 
@@ -519,7 +526,7 @@ describe('a list', () => {
       rows = [500, 501];
       await Promise.all([reloaded, list.restart()]);
       expect(list.items).toEqual([500, 501]);
-      expect(fetch).toHaveBeenCalledTimes(2);
+      expect(fetch.mock.calls.filter(([{ from }]) => from)).toEqual([]);
     });
   });
 

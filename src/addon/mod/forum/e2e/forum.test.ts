@@ -1,7 +1,7 @@
 import type { Page } from '@playwright/test';
 
 import { expectAccessible } from '../../../../testing/accessibility';
-import { expectRead } from '../../../../testing/application';
+import { expectRead, findService } from '../../../../testing/application';
 import { expect, test } from '../../../../testing/e2e';
 
 const COURSE = 'Kitchen chemistry';
@@ -110,6 +110,40 @@ test('a discussion that waits can be withdrawn', async ({ app, site, openCourse 
   const subjects: string[] = data.discussions.map(({ posts }: any) => posts[0].subject);
   expect(subjects).toContain('Once');
   expect(subjects).not.toContain('Twice');
+});
+
+test('a new discussion opens as soon as the site has it, and is not missing when another one is read meanwhile', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  const expectCall = async (name: string, act: () => Promise<void> | void): Promise<void> => {
+    const before = site.calls.length;
+    await act();
+    await expect.poll(() => site.calls.slice(before)).toContain(name);
+  };
+  await app.setViewportSize({ width: 1280, height: 800 });
+  await openCourse(COURSE);
+  await open(app, 'Questions about week 3');
+  await open(app, 'Start a discussion');
+  await write(app, 'My pan', 'Who has seen it?');
+  const endPosting = site.hold('mod_forum_save_discussions');
+  await open(app, 'Post to forum');
+  await expect(list(app).getByText('Not sent yet')).toBeVisible();
+
+  const endReading = site.hold('mod_forum_view_discussion');
+  await expectCall('mod_forum_view_discussion', () => open(app, 'Why does salt draw water out?'));
+  const showList = site.hold('mod_forum_get_discussions');
+  await expectCall('mod_forum_get_discussions', endPosting);
+  await open(app, 'My pan');
+  await expect(app.locator('page-addon-mod-forum-discussion').getByText('Who has seen it?')).toBeVisible();
+  endReading();
+  const sites = await findService(app, 'getSiteDb');
+  await expect
+    .poll(() => sites.evaluate(async (service) => (await service.getSiteDb()).countRecords('offline_work')))
+    .toBe(0);
+  showList();
+  await expect(list(app).getByRole('listitem').filter({ hasText: 'My pan' })).toBeVisible();
 });
 
 test('a half-written discussion without a subject is there under "Not sent yet"', async ({

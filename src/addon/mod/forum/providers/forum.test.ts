@@ -7,14 +7,16 @@ import type { CoreCourseModuleRecord } from '@core/course/server';
 import { CoreAppProvider } from '@providers/app';
 import { CoreFeaturesProvider } from '@providers/features';
 import { CoreFilepoolProvider } from '@providers/filepool';
+import { CoreListLoader } from '@providers/loader/list-loader';
 import { CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
 import { PracticeSite } from '@site/server';
 
 import { walkOffline } from '../../../../testing/offline-walk';
-import { createServices, useKeysAsTexts } from '../../../../testing/services';
+import { createServices, inServices, useKeysAsTexts } from '../../../../testing/services';
 import { AddonModForumModule } from '../forum.module';
 import { type PracticeDiscussion, addDiscussion, addPost } from '../practice/forums';
+import type { AddonModForumDiscussionRecord } from '../server';
 import { AddonModForumProvider } from './forum';
 import {
   AddonModForumOfflineProvider,
@@ -273,6 +275,81 @@ test('a download has all discussions, though the site gives only some of them at
   const ids = data.discussions.map((discussion: PracticeDiscussion) => discussion.id);
   expect((await readAll(1)).sort(), 'the deleted one is gone').toEqual([...ids].sort());
   expect(await readAll(2), 'the one with a late reply is there').toContain(oldest.id);
+  expect(await readAll(3), 'the newest is there in an order that was never chosen').toContain(
+    data.discussions.at(-1).id,
+  );
+});
+
+test('a list that was scrolled far is there without a connection as it was last seen, and in one piece', async () => {
+  const { id: cmid, instance, data } = findForum('Without end');
+  const user = site.world.getUser('omar')!.id;
+  const changeList = (added: number, deleted: number) => {
+    data.discussions.splice(-9, deleted);
+    for (let number = 0; number < added; number++) {
+      site.world.pass(1);
+      const post = { user, parent: 0, subject: 'Salt', message: 'Salt', created: site.world.time };
+      addDiscussion(data, post, site.world);
+    }
+  };
+  const openList = async () => {
+    const list = inServices(
+      services,
+      () =>
+        new CoreListLoader<AddonModForumDiscussionRecord>({
+          fetch: async ({ siteId: account, preSets, from, count }) => {
+            const part = await forums.getDiscussions(instance, 1, from, count, account, preSets);
+
+            return { items: part.discussions, canLoadMore: part.canloadmore };
+          },
+          invalidate: (account) => forums.invalidateForum(cmid, account),
+          id: ({ discussion }) => discussion,
+          pageSize: 20,
+          errorMessage: 'failed',
+        }),
+    );
+    await list.load();
+
+    return list;
+  };
+  const idsOf = ({ items }: { items: AddonModForumDiscussionRecord[] }) => items.map(({ discussion }) => discussion);
+  const readStored = async () => {
+    const isOnline = vi.spyOn(services.get(CoreAppProvider), 'isOnline').mockReturnValue(false);
+    site.faults.set('*', { kind: 'drop' });
+    const list = await openList();
+    for (let page = 0; page < 5 && list.canLoadMore; page++) {
+      await list.loadMore();
+    }
+    isOnline.mockRestore();
+    site.faults.clear();
+
+    return idsOf(list);
+  };
+  const untilStored = (newest: number) =>
+    vi.waitFor(async () => {
+      const { discussions } = await forums.getDiscussions(instance, 1, 0, 20, siteId, { lastKnown: true });
+      expect(discussions.map(({ discussion }) => discussion)).toContain(newest);
+    });
+
+  changeList(100, 0);
+  const list = await openList();
+  for (let page = 0; page < 3; page++) {
+    await list.loadMore();
+  }
+  changeList(5, 2);
+  await list.reload(true);
+  await untilStored(data.discussions.at(-1).id);
+  const seen = idsOf(list);
+  expect(seen.length).toBeGreaterThan(60);
+  expect(await readStored()).toEqual(seen);
+
+  // The next time only its first page was seen.
+  changeList(5, 2);
+  await forums.invalidateForum(cmid, siteId);
+  await openList();
+  await untilStored(data.discussions.at(-1).id);
+  const left = data.discussions.map(({ id }: PracticeDiscussion) => id);
+  const added = left.slice(-5).reverse();
+  expect(await readStored()).toEqual([...added, ...seen.filter((id) => left.includes(id))]);
 });
 
 test('a riddle shows the answers of others after the own one, and the next riddle in its time', async () => {

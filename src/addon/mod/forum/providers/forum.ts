@@ -6,7 +6,7 @@ import { type CoreSite, type CoreSiteWSPreSets } from '@classes/site';
 import { CoreConfigProvider } from '@providers/config';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreGroupsProvider } from '@providers/groups';
-import { goOnWithDownload, readAllRows } from '@providers/loader/list-loader';
+import { addRows, goOnWithDownload, readAllRows } from '@providers/loader/list-loader';
 import { CoreSitesProvider } from '@providers/sites';
 
 import { sortDiscussions } from '../classes/sort-discussions';
@@ -37,6 +37,8 @@ export interface AddonModForumDiscussionChange {
 }
 
 const SORT_ORDER = 'AddonModForumSortOrder';
+/** The site counts them from 1. */
+const SORT_ORDERS = ['lastpostdesc', 'lastpostasc', 'createddesc', 'createdasc', 'repliesdesc', 'repliesasc'];
 /** More than any forum has. A download stores the whole list with it. */
 const ALL_DISCUSSIONS = 100000;
 /** How many discussions a download asks for at once. */
@@ -165,9 +167,10 @@ export class AddonModForumProvider {
   }
 
   getAvailableSortOrders(): AddonModForumSortOrder[] {
-    return ['lastpostdesc', 'lastpostasc', 'createddesc', 'createdasc', 'repliesdesc', 'repliesasc'].map(
-      (name, index) => ({ label: `addon.mod_forum.discussionlistsortby${name}`, value: index + 1 }),
-    );
+    return SORT_ORDERS.map((name, index) => ({
+      label: `addon.mod_forum.discussionlistsortby${name}`,
+      value: index + 1,
+    }));
   }
 
   /** What the user has chosen last, in any forum. */
@@ -315,13 +318,18 @@ async function findDownloaded(
   if (!whole || (!from && count > page.count)) {
     return undefined;
   }
-  // The others go on from what the site has said last.
-  const first = await site.getStoredAnswer('mod_forum_get_discussions', page);
+  // The others go on from what the site has said last. In another order it may have told of discussions that are newer.
+  const pages = await Promise.all(
+    SORT_ORDERS.map((_, index) => site.getStoredAnswer('mod_forum_get_discussions', { ...page, sortorder: index + 1 })),
+  );
+  const first = pages[sortorder - 1];
   const last = first?.discussions.at(-1);
+  const idOf = ({ discussion }: AddonModForumDiscussionRecord): number => discussion;
+  const known = pages.reduce((rows, part) => addRows(part?.discussions ?? [], rows, idOf), whole.discussions);
   const all = goOnWithDownload(
     first && { items: first.discussions, canLoadMore: first.canloadmore },
-    sortDiscussions(whole.discussions, sortorder).filter((one) => !last || !isAlwaysBefore(one, last, sortorder)),
-    ({ discussion }) => discussion,
+    sortDiscussions(known, sortorder).filter((one) => !last || !isAlwaysBefore(one, last, sortorder)),
+    idOf,
   );
 
   return { discussions: all.slice(from, from + count), canloadmore: from + count < all.length };

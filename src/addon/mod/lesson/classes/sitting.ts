@@ -28,6 +28,8 @@ import { AddonModLessonRetake } from './retake';
 
 /** How long a silent site is left alone before it is asked again, in milliseconds. */
 const PAUSE = 5000;
+/** How long somebody looks at an empty page before they hear that the site doesn't answer, in milliseconds. */
+const LONGEST_OPENING = 30000;
 
 /**
  * What happens between an attempt on the screen and the site. Everything that the user does is stored first, then sent.
@@ -89,21 +91,12 @@ export class AddonModLessonSitting {
 
   /** Begins the attempt, or finds the place where it goes on. */
   async open(): Promise<AddonModLessonPlace> {
-    const { lesson } = this.access;
-    if (!this.patience) {
-      const version = await this.lessons.findVersion(lesson.id, this.head?.version, this.siteId);
-      if (!version) {
-        throw new CoreNetworkError(this.translate.instant('addon.mod_lesson.needsconnection'));
-      }
-      this.start.version = version;
-    }
-    if (!this.head) {
-      await this.memory.set({ lessonid: lesson.id, retakeid: this.start.id, seen: 0, ending: '' }, this.siteId);
+    let timer: ReturnType<typeof setTimeout>;
+    const tooLong = new Promise<never>((_, reject) => {
+      timer = setTimeout(() => this.isClosed || reject(this.unreachable()), LONGEST_OPENING);
+    });
 
-      return this.settle(await this.send(await this.keep()));
-    }
-
-    return this.goOn();
+    return Promise.race([this.findPlace(), tooLong]).finally(() => clearTimeout(timer));
   }
 
   /** Finds the place where an attempt is by now that this device or another has begun. */
@@ -113,7 +106,8 @@ export class AddonModLessonSitting {
     const left = (await this.getWaiting())?.work;
     const { known, isStored } = await this.getKnown(left);
     const before = known?.steps.slice(0, left?.from) ?? [];
-    this.isComplete = left ? before.length === left.from : !!known;
+    // Another device may have gone on since this one has read the attempt.
+    this.isComplete = left ? before.length === left.from : !!known && known.steps.length >= (this.head?.count ?? 0);
     this.steps = [...before, ...(left?.steps ?? [])];
     this.finish = left?.finish ?? known?.retake.finish;
     if (!left) {
@@ -260,6 +254,31 @@ export class AddonModLessonSitting {
     );
   }
 
+  private async findPlace(): Promise<AddonModLessonPlace> {
+    const { lesson } = this.access;
+    if (!this.patience) {
+      const version = await this.lessons.findVersion(lesson.id, this.head?.version, this.siteId);
+      if (!version && !this.app.isOnline()) {
+        throw this.unreachable();
+      }
+      // A site that only takes long can still begin it.
+      this.start.version = version ?? this.start.version;
+    }
+    if (!this.head) {
+      await this.memory.set({ lessonid: lesson.id, retakeid: this.start.id, seen: 0, ending: '' }, this.siteId);
+
+      return this.settle(await this.send(await this.keep()));
+    }
+
+    return this.goOn();
+  }
+
+  private unreachable(): CoreNetworkError {
+    const reason = this.app.isOnline() ? 'core.serverslow' : 'addon.mod_lesson.needsconnection';
+
+    return new CoreNetworkError(this.translate.instant(reason));
+  }
+
   /** What the site has of the attempt; nothing when it can't be reached and nothing is stored. */
   private async getKnown(
     left?: AddonModLessonWork,
@@ -307,23 +326,21 @@ export class AddonModLessonSitting {
     this.isWaiting = true;
     try {
       while (!this.isClosed) {
+        if (!this.place && !this.app.isOnline()) {
+          throw this.unreachable();
+        }
         const waiting = await this.getWaiting();
-        const place = waiting
-          ? ((await this.queue.sendItem(waiting)) as AddonModLessonPlace | undefined)
-          : await this.lessons
-              .getRetake(this.access.lesson.id, this.start.id, this.siteId, {
-                getFromCache: false,
-                emergencyCache: false,
-              })
-              .catch((error) => {
-                if (isRefusal(error)) {
-                  throw error;
-                }
-
-                return undefined;
-              });
+        const place = waiting ? await this.queue.sendItem(waiting) : await this.readAgain();
         if (place) {
           return place;
+        }
+        // It may answer everything but that.
+        await this.lessons.fetchPages(this.access.lesson.id, this.siteId);
+        const judged = await this.judge();
+        if (judged) {
+          this.isOffline = true;
+
+          return judged;
         }
         await new Promise((resolve) => setTimeout(resolve, PAUSE));
       }
@@ -331,6 +348,25 @@ export class AddonModLessonSitting {
       return await new Promise(() => undefined);
     } finally {
       this.isWaiting = false;
+    }
+  }
+
+  /** The next step follows what the site has by now, whichever device it comes from. */
+  private async readAgain(): Promise<AddonModLessonRetakeRecord | undefined> {
+    try {
+      const preSets = { getFromCache: false, emergencyCache: false };
+      const known = await this.lessons.getRetake(this.access.lesson.id, this.start.id, this.siteId, preSets);
+      this.steps = known.steps;
+      this.finish = known.retake.finish;
+      this.isComplete = true;
+
+      return known;
+    } catch (error) {
+      if (isRefusal(error)) {
+        throw error;
+      }
+
+      return undefined;
     }
   }
 

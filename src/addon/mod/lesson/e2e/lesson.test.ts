@@ -293,3 +293,31 @@ test('a lesson without pages says so, and takes no try', async ({ app, site, ope
   await start.click();
   await expect(player(app).getByRole('radio', { name: 'Red' })).toBeVisible();
 });
+
+test('on a site that takes long a lesson goes on, and its menu opens where the user is', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  const name = 'Five hundred signals';
+  const { instance: lessonid } = site.world.getModules('lesson').find((module) => module.name === name)!;
+  const { versions, retakes } = lessonNamed(site, name);
+  const [first] = versions[0];
+  const signal = versions[0].find(({ title }) => title === 'Signal 301')!;
+  const retake = { id: crypto.randomUUID(), version: 1, timestart: site.world.time };
+  const steps = [{ pageid: first.id, jump: signal.id, time: site.world.milliseconds }];
+  await site.callAs('mina', 'mod_lesson_take', { lessonid, retake, from: 0, steps });
+
+  await openCourse(COURSE);
+  await app.getByText(name, { exact: true }).click();
+  const goOn = app.getByRole('button', { name: 'Yes', exact: true });
+  await expect(goOn).toBeVisible();
+  site.faults.set('*', { kind: 'late', ms: 2500 });
+  await goOn.click();
+  await press(app, 'Lesson menu');
+  await expect(app.locator('page-addon-mod-lesson-menu-modal').getByText(signal.title)).toBeInViewport();
+  await app.getByRole('button', { name: 'Close', exact: true }).click();
+  await press(app, /Continue/);
+  await expect(player(app).getByRole('heading', { name: 'Signal 302' })).toBeVisible();
+  expect(retakes.map((own) => own.retake.steps.length)).toEqual([2]);
+});

@@ -19,6 +19,8 @@ import type {
 
 /** How long a learner waits for the site, in milliseconds. */
 export const PATIENCE = 2000;
+/** The same when an attempt is to end: more time may have been given, and there is nothing else to do meanwhile. */
+const PATIENCE_AT_END = 10000;
 
 /** What the site knows of lessons. */
 @Injectable({ providedIn: 'root' })
@@ -47,9 +49,9 @@ export class AddonModLessonProvider {
    * What the site says now, when the time of an attempt is up: a teacher may have given more. Nothing when it doesn't answer.
    */
   async getAccessAtEnd(lessonId: number, siteId: string): Promise<AddonModLessonAccess | undefined> {
-    return this.getAccess(lessonId, siteId, { getFromCache: false, emergencyCache: false, timeout: PATIENCE }).catch(
-      () => undefined,
-    );
+    const preSets = { getFromCache: false, emergencyCache: false, timeout: PATIENCE_AT_END };
+
+    return this.getAccess(lessonId, siteId, preSets).catch(() => undefined);
   }
 
   /** @returns Whether the password is the right one. It is remembered then. */
@@ -110,17 +112,17 @@ export class AddonModLessonProvider {
 
   private async getDownloaded(lessonId: number, siteId?: string): Promise<AddonModLessonDownload['contents']> {
     const site = await this.sites.getSite(siteId);
-    try {
-      const { contents } = await site.read(
-        'mod_lesson_download',
-        { lessonid: lessonId },
-        { lastKnown: true, timeout: PATIENCE, unstored: await this.getPassword(lessonId, site.getId()) },
-      );
 
-      return contents;
-    } catch {
-      return [];
-    }
+    return (await site.getStoredAnswer('mod_lesson_download', { lessonid: lessonId }))?.contents ?? [];
+  }
+
+  /** Gets the pages where they are not on the device, so that it can judge an answer that doesn't get through. */
+  async fetchPages(lessonId: number, siteId: string): Promise<void> {
+    const site = await this.sites.getSite(siteId);
+    const unstored = await this.getPassword(lessonId, siteId);
+    await site
+      .read('mod_lesson_download', { lessonid: lessonId }, { lastKnown: true, timeout: PATIENCE, unstored })
+      .catch(() => undefined);
   }
 
   /** @param retakeId The menu of the version in which this attempt is taken. */

@@ -91,6 +91,35 @@ test('an answer counts once, also when its reply got lost and the application en
   expect(await (await open('Examination at the site')).sitting.hasSeenResult()).toBe(true);
 });
 
+test('a site that is only slow begins an attempt, and tells how far another device has come', async () => {
+  const { instance: lessonid, data } = moduleNamed('Five hundred signals');
+  const lessons = services.get(AddonModLessonProvider);
+  const openSlowly = async () => {
+    site.faults.clear();
+    await lessons.getAccess(lessonid, siteId, { getFromCache: false });
+    site.faults.set('*', { kind: 'late', ms: 2500 });
+    await lessons.getAccess(lessonid, siteId, { getFromCache: false, timeout: 10 });
+
+    return open('Five hundred signals');
+  };
+  const { place } = await openSlowly();
+  site.faults.clear();
+  await lessons.download(lessonid, siteId, { getFromCache: false });
+  const { id, version, timestart } = place.retake;
+  const step = { ...answerTo(place.page!), time: site.world.milliseconds };
+  await site.callAs('mina', 'mod_lesson_take', {
+    lessonid,
+    retake: { id, version, timestart },
+    from: 0,
+    steps: [step],
+  });
+
+  const { sitting } = await openSlowly();
+  site.faults.clear();
+  await sitting.turn(answerTo(sitting.place.page!));
+  expect(data.retakes.map(({ retake }) => retake.steps.length)).toEqual([2]);
+});
+
 test('an attempt ends with its time, also over an answer that was taken out again', async () => {
   const { sitting } = await open('Two minutes on lights');
   while (sitting.place.page!.type !== 'essay') {

@@ -109,6 +109,29 @@ test('a page with a hundred questions keeps the last of them, and each is in sig
   await expect(reviewed.getByLabel('Answer')).toBeInViewport();
 });
 
+test('the list of a hundred pages opens where the user is, and at its top where that is in sight', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  const { data } = findByName(site.world, 'A hundred questions').module;
+  data.pages = data.pages[0].map((only) => [only]);
+  await openCourse(AWKWARD);
+  await begin(app, 'A hundred questions');
+  const list = app.locator('page-addon-mod-quiz-navigation-modal');
+  const openList = () => player(app).getByRole('button', { name: 'Questions' }).click();
+  await openList();
+  await list.getByText('Question 60', { exact: true }).click();
+  await expect(question(app, 60)).toBeVisible();
+  await openList();
+  await expect(list.getByText('Question 60', { exact: true })).toBeInViewport();
+  await list.getByText('Question 8', { exact: true }).click();
+  await expect(question(app, 8)).toBeVisible();
+  await openList();
+  await expect(list.getByText('Question 8', { exact: true })).toBeInViewport();
+  await expect(list.getByText('Question 1', { exact: true })).toBeInViewport();
+});
+
 test('a text of a megabyte is read and answered, and a slow site has the answer soon', async ({
   app,
   site,

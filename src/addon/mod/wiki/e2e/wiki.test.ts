@@ -182,3 +182,15 @@ test('an empty wiki opens while the site is silent, and a page that is gone is n
   await expect(app.getByText('Nobody has written anything')).toBeVisible();
   release();
 });
+
+test('the map of a large wiki opens at the page that is shown', async ({ app, site, openCourse }) => {
+  const { data } = site.world.getModules('wiki').find(({ name }) => name === 'Two thousand pages')!;
+  data.subwikis[0].pages[0].source = '<p>[[Page 1500]]</p>';
+  await openCourse('The school paper');
+  await app.getByText('Two thousand pages', { exact: true }).click();
+  const shown = app.locator('page-core-course-activity').last();
+  await shown.getByRole('link', { name: 'Page 1500' }).click();
+  await expect(shown.getByText('1500', { exact: true })).toBeVisible();
+  await shown.getByRole('button', { name: 'Map' }).click();
+  await expect(app.locator('page-addon-mod-wiki-map').getByText('Page 1500', { exact: true })).toBeInViewport();
+});

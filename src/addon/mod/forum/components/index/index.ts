@@ -121,7 +121,7 @@ export class AddonModForumIndexComponent
         }
         void this.sendWaiting().catch(() => undefined);
         if (items.length && this.splitView.isOn()) {
-          void this.openDiscussion(items[0]);
+          void this.openDiscussion(items[0].discussion, items[0]);
         }
       }
     },
@@ -175,17 +175,19 @@ export class AddonModForumIndexComponent
     this.observers.forEach((observer) => observer.off());
   }
 
-  async openDiscussion(discussion: AddonModForumDiscussionRecord): Promise<void> {
+  /** @param discussion As the list has it. One that was just posted isn't there yet. */
+  async openDiscussion(discussionId: number, discussion?: AddonModForumDiscussionRecord): Promise<void> {
     const isOpen = await this.splitView.push('AddonModForumDiscussionPage', {
       courseId: this.courseId,
       cmId: this.module.id,
       forumId: this.forum!.id,
       discussion,
+      discussionId,
       trackPosts: this.forum!.istracked,
     });
     // The user may stay with what is being written in another one.
     if (isOpen) {
-      this.selectedDiscussion = discussion.discussion;
+      this.selectedDiscussion = discussionId;
     }
   }
 

@@ -1,4 +1,4 @@
-import { Component, inject } from '@angular/core';
+import { type AfterViewChecked, Component, ElementRef, inject, viewChild } from '@angular/core';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonHeader } from '@ionic/angular/ion-header';
 import { IonItem } from '@ionic/angular/ion-item';
@@ -10,6 +10,8 @@ import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import type { CoreSiteFile } from '@classes/attachment';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreDirectivesModule } from '.@directives/directives.module';
+import { isInSight } from '@directives/scroller';
+import { CoreVirtualForDirective } from '@directives/virtual-for';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreModalRef } from '@providers/nav/navigator';
 import { CoreNavParams } from '@providers/nav/page-view';
@@ -53,11 +55,15 @@ declare module '@classes/pages' {
   ],
   templateUrl: 'menu-modal.html',
 })
-export class AddonModLessonMenuModalPage {
+export class AddonModLessonMenuModalPage implements AfterViewChecked {
   readonly pageInstance: AddonModLessonMenuOwner = inject(CoreNavParams<'AddonModLessonMenuModalPage'>).data.page;
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+  private readonly list = viewChild<CoreVirtualForDirective<AddonModLessonMenuPage>>(CoreVirtualForDirective);
   private readonly modal = inject(CoreModalRef);
   private entries: AddonModLessonMenuPage[] = [];
   private pages?: AddonModLessonMenuPage[];
+  /** The menu is open, but doesn't show yet where the user is. */
+  private isSeeking = false;
 
   /** Of a long lesson they are not looked for with each change of the screen. */
   get shownPages(): AddonModLessonMenuPage[] {
@@ -70,6 +76,19 @@ export class AddonModLessonMenuModalPage {
     return this.entries;
   }
 
+  /** Before that the list has no height, and nothing can be scrolled. */
+  ionViewDidEnter(): void {
+    this.isSeeking = true;
+  }
+
+  /** The pages may come later than the menu. */
+  ngAfterViewChecked(): void {
+    if (this.isSeeking && this.shownPages.length) {
+      this.isSeeking = false;
+      this.showCurrent();
+    }
+  }
+
   loadPage(pageId: number): void {
     void this.pageInstance.changePage?.(pageId);
     this.closeModal();
@@ -77,5 +96,23 @@ export class AddonModLessonMenuModalPage {
 
   closeModal(): void {
     void this.modal.dismiss();
+  }
+
+  /**
+   * What stands above the list can be reached nowhere else, so it only goes where the page would be out of sight. A list
+   * that has just appeared learns the heights of its rows with the next frames, and may miss the page until then.
+   */
+  private showCurrent(frames = 5): void {
+    requestAnimationFrame(() =>
+      setTimeout(() => {
+        const { currentPage, eolData } = this.pageInstance;
+        const current = this.shownPages.find(({ id }) => !eolData && id === currentPage);
+        const row = this.element.querySelector('.core-nav-item-selected');
+        if (frames && current && !(row && isInSight(row))) {
+          this.list()?.scrollTo(current);
+          this.showCurrent(frames - 1);
+        }
+      }),
+    );
   }
 }

@@ -1,5 +1,5 @@
 import { NgTemplateOutlet } from '@angular/common';
-import { Component, inject } from '@angular/core';
+import { Component, ElementRef, inject } from '@angular/core';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonHeader } from '@ionic/angular/ion-header';
 import { IonItem } from '@ionic/angular/ion-item';
@@ -9,6 +9,7 @@ import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
 import { CoreComponentsModule } from '.@components/components.module';
+import { isInSight } from '@directives/scroller';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreModalRef } from '@providers/nav/navigator';
 import { CoreNavParams } from '@providers/nav/page-view';
@@ -64,11 +65,20 @@ export class AddonModQuizNavigationModalPage {
   readonly isReview = !!this.params.isReview;
   readonly pageInstance = this.params.page;
 
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly modal = inject(CoreModalRef);
 
   /** Whoever goes from page to page and never back has nothing to choose. */
   get isFree(): boolean {
     return this.isReview || !this.pageInstance.quiz?.isSequential;
+  }
+
+  /** Before that the list has no height, and nothing can be scrolled. */
+  ionViewDidEnter(): void {
+    const current = this.element.querySelector('.core-nav-item-selected');
+    if (current && !isInSight(current)) {
+      current.scrollIntoView({ block: 'center' });
+    }
   }
 
   iconOf({ stateClass = '' }: AddonModQuizNavigationEntry): [icon: string, colour: string] | undefined {

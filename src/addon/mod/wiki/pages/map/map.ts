@@ -1,4 +1,4 @@
-import { Component, type OnInit, inject } from '@angular/core';
+import { Component, ElementRef, type OnInit, inject, viewChild } from '@angular/core';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonHeader } from '@ionic/angular/ion-header';
 import { IonItem } from '@ionic/angular/ion-item';
@@ -9,6 +9,8 @@ import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreDirectivesModule } from '.@directives/directives.module';
+import { isInSight } from '@directives/scroller';
+import { CoreVirtualForDirective } from '@directives/virtual-for';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreFilterHelperProvider } from '@providers/filter/helper';
 import { CoreModalRef } from '@providers/nav/navigator';
@@ -63,11 +65,22 @@ export class AddonModWikiMapPage implements OnInit {
   readonly courseId = this.params.courseId;
   map: Row[] = [];
 
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly filters = inject(CoreFilterHelperProvider);
+  private readonly list = viewChild<CoreVirtualForDirective<Row>>(CoreVirtualForDirective);
   private readonly modal = inject(CoreModalRef);
 
   ngOnInit(): void {
     void this.constructMap(this.params.pages ?? []);
+  }
+
+  /** Before that the list has no height, and nothing can be scrolled. */
+  ionViewDidEnter(): void {
+    const selected = this.map.find(({ page }) => page && this.isSelected(page));
+    const row = this.element.querySelector('.core-nav-item-selected');
+    if (selected && !(row && isInSight(row))) {
+      this.list()?.scrollTo(selected);
+    }
   }
 
   async constructMap(pages: AddonModWikiPageRecord[]): Promise<void> {
