@@ -132,11 +132,18 @@ test('the list of a hundred pages opens where the user is, and at its top where 
   await expect(list.getByText('Question 1', { exact: true })).toBeInViewport();
 });
 
-test('a text of a megabyte is read and answered', async ({ app, openCourse }) => {
+test('a text of a megabyte is read and answered, and a slow site has the answer soon', async ({
+  app,
+  site,
+  openCourse,
+}) => {
   await openCourse(AWKWARD);
   await begin(app, 'A text of a megabyte');
   await question(app, 1).getByLabel('Answer').fill('The end');
+  const release = site.hold('mod_quiz_process_attempt');
   await next(app);
+  await expect(player(app).locator('ion-item').last()).toContainText('Answer on this device');
+  release();
   await expect(player(app).locator('ion-item').last()).toContainText('Answer saved');
 });
 

@@ -532,8 +532,20 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
   }
 
   private async loadSummary(): Promise<void> {
+    const { hasUnsent, lastSending } = this.sitting!;
     await this.loadNavigation();
     this.showAnswers();
+    if (hasUnsent) {
+      void this.followAnswers(lastSending);
+    }
+  }
+
+  /** A slow site may get the last answers while the user already looks at the list of all. */
+  private async followAnswers(sending: Promise<boolean>): Promise<void> {
+    if ((await sending.catch(() => false)) && this.showSummary) {
+      this.reloadNavigaton = true;
+      await this.frame.runInOrder(() => this.loadNavigation()).catch(() => undefined);
+    }
   }
 
   private showAnswers(): void {
