@@ -292,6 +292,7 @@ test('a submission is written, changed, deleted and restored offline, and one th
   await app.goBack();
   await expect(entry(app).getByText('The submission phase has ended.')).toBeVisible();
   await expect(entry(app).getByRole('button', { name: /^Copy/ })).toBeVisible();
+  await expect(entry(app).getByRole('button', { name: 'View', exact: true }), 'it would lead here').toHaveCount(0);
   expect(mine().map(({ title }) => title)).toEqual(['First']);
 
   data.phase = 2;
