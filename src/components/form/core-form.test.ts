@@ -284,6 +284,21 @@ test('leaving gives up what the user sees, and keeps what stands in another tab'
   expect([await form.mayLeave(), asked.mock.calls.length, await titles()]).toEqual([true, 1, []]);
 });
 
+test('what is given up in a dialog over the page is gone from its form, in which the user goes on', async () => {
+  const offline = services.get(PlanOffline);
+  const form = makeForm<Plan>({ offline, value: { id: 6, title: '', room: '' }, saved: () => undefined });
+  await form.beginWithOptions();
+  form.value.title = 'Half a';
+  form.noticeChanges();
+  await vi.waitFor(() => expect(form['isDraftStored']).toBe(true));
+  const [draft] = await offline.getDrafts(6);
+  await services.get(CoreOfflineStore).discardDraft(draft);
+  await vi.waitFor(() => expect(form).toMatchObject({ value: { title: '' }, isChanged: false }));
+  form.value.title = 'Another one';
+  expect(await form.save()).toBe(true);
+  expect(world.plan.title).toBe('Another one');
+});
+
 test('who leaves a text that finds no room is asked first, and nobody says that it is kept', async () => {
   const form = makeForm<Plan>({ offline: services.get(PlanOffline), value: { id: 4, title: '', room: '' } });
   await form.beginWithOptions();

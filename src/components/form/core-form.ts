@@ -158,6 +158,9 @@ export class CoreForm<Work extends object, Answer = any> {
         // result comes with that.
         if (this.is('editing') && this.record?.item?.isSaved) {
           void this.showResult();
+        } else if (this.is('editing') && this.record?.localId) {
+          // In a dialog over the page the user may have given up what stands here.
+          void this.returnToPage();
         }
       },
       this.siteId,

@@ -278,7 +278,9 @@ export class CoreFormRecord<Work extends object> {
     const { localId, start, item: before } = this;
     const found = await this.access.open(localId ?? start.localId);
     const item = found?.unreadable === undefined ? found : undefined;
-    const isOnSite = !!localId && this.access.wasSent(localId);
+    // Who gives up a change without having seen what it changes begins something new.
+    const isSeen = this.savedContent.work !== start.value;
+    const isOnSite = !!localId && isSeen && this.access.wasSent(localId);
     this.item = item;
     this.localId = item?.localId ?? (isOnSite ? localId : undefined);
     if (item?.isSaved) {

@@ -95,8 +95,7 @@ export class CoreFormStateComponent implements DoCheck {
     this.unplaced = this.wrongFields.filter(([path]) => !findField(this.place, path)).map(([, text]) => text);
     if (refusals !== (this.told ??= refusals)) {
       this.told = refusals;
-      // The save button may be far below the message. In the middle the field's name is in sight, too.
-      void this.announcer.moveFocusTo(() => this.findReason(), 'center');
+      void this.showReason();
     }
   }
 
@@ -120,6 +119,15 @@ export class CoreFormStateComponent implements DoCheck {
 
   private get place(): HTMLElement {
     return this.element.closest('form') ?? this.element.parentElement!;
+  }
+
+  private async showReason(): Promise<void> {
+    // The save button may be far below the message. In the middle the field's name is in sight, too.
+    await this.announcer.moveFocusTo(() => this.findReason(), 'center');
+    if (this.findReason()?.matches(':focus')) {
+      // Below many choices the message would still be out of sight.
+      this.place.querySelector('.core-field-problem')?.scrollIntoView({ block: 'nearest' });
+    }
   }
 
   /** The first field with a message, or the message for the whole form. */

@@ -42,11 +42,12 @@ export class CoreOfflineItemComponent implements OnChanges, OnDestroy {
   protected description: CoreOfflineDescription = {};
   protected markup = '';
   protected isBusy = false;
+  /** Only from a dialog there is a way to the work: everywhere else it stands where it belongs. */
+  protected readonly modal = inject(CoreModalRef, { optional: true });
 
   private readonly announcer = inject(CoreAnnouncer);
   private readonly clipboard = inject(Clipboard);
   private readonly links = inject(CoreContentLinksHelperProvider);
-  private readonly modal = inject(CoreModalRef, { optional: true });
   private readonly navigator = inject(CoreNavigatorProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly queue = inject(CoreOfflineQueue);
@@ -116,8 +117,13 @@ export class CoreOfflineItemComponent implements OnChanges, OnDestroy {
 
   protected async discard(): Promise<void> {
     try {
-      await this.queue.confirmDiscard(this.item);
-      if (!(await this.queue.remove(this.item))) {
+      const { item } = this;
+      await this.queue.confirmDiscard(item);
+      if (!item.isSaved) {
+        // It may change something that the site has, which stays.
+        await this.store.discardDraft(item);
+        this.announcer.say('core.deleted', true);
+      } else if (!(await this.queue.remove(item))) {
         this.domUtils.showErrorModal('core.offline.sentmeanwhile', true);
       } else {
         this.announcer.say('core.deleted', true);

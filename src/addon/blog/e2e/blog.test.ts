@@ -96,6 +96,20 @@ test('new comments are counted, and nobody needs a connection or their number fo
   await app.getByPlaceholder('Comment').fill('From the train');
   await app.getByRole('button', { name: 'Send comment' }).click();
   await expect(page.getByText('From the train')).toBeVisible();
+
+  // That of an entry on which the site knows of no comment.
+  await context.setOffline(false);
+  await expect(page.locator('core-offline-item')).toHaveCount(0);
+  await app.goBack();
+  await app.getByRole('button', { name: 'Comments (0)' }).first().click();
+  const none = page.getByText('Nobody has commented on this yet.');
+  await expect(none).toBeVisible();
+  await context.setOffline(true);
+  await page.getByRole('button', { name: 'Add a comment' }).click();
+  await app.getByPlaceholder('Comment').fill('The first one');
+  await app.getByRole('button', { name: 'Send comment' }).click();
+  await expect(page.getByText('The first one')).toBeVisible();
+  await expect(none).toHaveCount(0);
 });
 
 test('a tag with a difficult name leads to what carries it, from an entry and from the cloud', async ({

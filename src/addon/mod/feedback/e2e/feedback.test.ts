@@ -85,6 +85,32 @@ test('a page follows its answers: what they ask for, and whether it is the last 
   await expect(app.getByRole('tab', { name: 'More', exact: true })).toBeVisible();
 });
 
+test('on a small phone people see what is missing below many choices, and can give up what they have only ticked', async ({
+  app,
+  site,
+  openCourse,
+  openFromMenu,
+}) => {
+  await app.setViewportSize({ width: 320, height: 568 });
+  const [question] = moduleOf(site, 'Shall we meet again?').data.items;
+  Object.assign(question, { required: true, choices: ['Yes', 'No', 'In May', 'In June', 'In July', 'Later', 'Never'] });
+  await openCourse('After the lab week');
+  await app.getByText('Shall we meet again?').click();
+  await app.getByRole('button', { name: 'Answer the questions' }).click();
+  await app.getByRole('button', { name: 'Submit answers' }).click();
+  await expect(app.getByRole('radio', { name: 'Yes' })).toBeFocused();
+  await expect(app.getByText('Please answer this question.')).toBeInViewport({ ratio: 0.9 });
+
+  await app.getByRole('radio', { name: 'Never' }).check();
+  await openFromMenu('Not sent yet');
+  await app.getByRole('button', { name: 'Discard' }).click();
+  await app.getByRole('alertdialog').getByRole('button', { name: 'Discard' }).click();
+  await expect(app.getByText('The site has everything that you did here.')).toBeVisible();
+  await app.getByRole('button', { name: 'Close' }).click();
+  await app.getByRole('tab', { name: 'Dashboard' }).click();
+  await expect(app.getByRole('radio', { name: 'Never' })).not.toBeChecked();
+});
+
 test('a question that is added while somebody answers is asked for at the end', async ({ app, site, openCourse }) => {
   await openCourse('After the lab week');
   await app.getByText('Shall we meet again?').click();

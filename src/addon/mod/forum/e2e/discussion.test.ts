@@ -145,6 +145,7 @@ test('what somebody was making of an unsent reply survives a crash, also when th
   app,
   site,
   openCourse,
+  openFromMenu,
 }) => {
   await openCourse(COURSE);
   await open(app, FORUM);
@@ -165,6 +166,18 @@ test('what somebody was making of an unsent reply survives a crash, also when th
   await open(app, FORUM);
   await open(app, SALT);
   await expect(editor(app)).toHaveText('How many hours did it take?');
+
+  // Who gives that up keeps what was sent, also when another reply follows.
+  await openFromMenu('Not sent yet');
+  await open(app, 'Discard');
+  await app.getByRole('alertdialog').getByRole('button', { name: 'Discard' }).click();
+  await expect(app.getByText('The site has everything that you did here.')).toBeVisible();
+  await open(app, 'Close');
+  await app.getByRole('tab', { name: 'Dashboard' }).click();
+  await editor(app).fill('And at night?');
+  await open(app, 'Post to forum');
+  const changes = () => site.calls.filter((name) => /^mod_forum_(add|update|delete)_/.test(name));
+  await expect.poll(changes).toEqual(['mod_forum_add_post', 'mod_forum_add_post']);
 });
 
 test('a teacher changes a post as it was written, and learners see that, the lock and the pin', async ({

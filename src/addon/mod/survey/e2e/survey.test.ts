@@ -16,6 +16,12 @@ test('a half-filled survey survives a reload, and is sent once with every answer
   const submit = app.getByRole('button', { name: 'Submit' });
   await expect(submit).toBeDisabled();
   await expectKept(app);
+  await row('interest me').focus();
+  for (let count = 0; count < 5; count++) {
+    await app.keyboard.press('Tab');
+    const { y, height } = (await app.locator('select:focus').boundingBox())!;
+    expect(y + height, 'the tab key leads to nothing behind the button').toBeLessThan((await submit.boundingBox())!.y);
+  }
 
   await app.reload();
   await app.getByRole('button', { name: 'Halfway through', exact: true }).first().click();

@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test';
 
 import { expectAccessible } from '../../../../testing/accessibility';
+import { expectKept, tapCourse } from '../../../../testing/application';
 import { expect, test } from '../../../../testing/e2e';
 import { signInByHand } from '../../../../testing/sessions';
 import type { PracticeWorkshop } from '../practice/workshops';
@@ -14,6 +15,12 @@ const press = (app: Page, name: string | RegExp) =>
     .last()
     .click();
 const entry = (app: Page) => app.locator('addon-mod-workshop-index');
+const addFile = async (app: Page, name: string): Promise<void> => {
+  const chooser = app.waitForEvent('filechooser');
+  await press(app, 'Add file');
+  await (await chooser).setFiles({ name, mimeType: 'text/plain', buffer: Buffer.from('Here') });
+  await expect(app.getByText(name)).toBeVisible();
+};
 
 test('two learners and a teacher go through a whole workshop, each in a browser of their own', async ({
   browser,
@@ -105,6 +112,7 @@ test('a reviewer assesses in flight mode: what is missing is refused there, and 
   const { data }: { data: PracticeWorkshop } = site.world
     .getModules('workshop')
     .find(({ name }) => name === 'A letter to nobody')!;
+  data.feedbackfiles = 3;
   await openCourse(COURSE);
   await press(app, 'A letter to nobody');
   await expectAccessible(app, 'Workshop');
@@ -130,6 +138,7 @@ test('a reviewer assesses in flight mode: what is missing is refused there, and 
   await app.getByLabel('Comment on Voice').fill('a < b\nc');
   await app.locator(EDITOR).last().click();
   await app.keyboard.type('More of the cat.');
+  await addFile(app, 'cat.txt');
   await press(app, 'Save assessment');
   await expect(row.getByText('Not sent yet')).toBeVisible();
   await expect(row.getByText('Assessed')).toHaveCount(0);
@@ -142,6 +151,16 @@ test('a reviewer assesses in flight mode: what is missing is refused there, and 
   await row.click();
   await expect(app.getByLabel('Grade for Voice')).toHaveValue('0 out of 10');
   await expect(app.getByLabel('Comment on Voice')).toHaveValue('a < b\nc');
+
+  await addFile(app, 'map.txt');
+  await expectKept(app);
+  await app.reload();
+  await tapCourse(app, COURSE);
+  await press(app, 'A letter to nobody');
+  await row.click();
+  await expect(app.getByText('map.txt')).toBeVisible();
+  await press(app, 'Save assessment');
+  await expect.poll(() => data.assessments[0].files.map(({ filename }) => filename)).toEqual(['cat.txt', 'map.txt']);
 });
 
 test('the other strategies work without a connection too, and hidden names stay hidden', async ({
@@ -240,10 +259,7 @@ test('a submission is written, changed, deleted and restored offline, and one th
   };
   await app.locator(EDITOR).last().click();
   await app.keyboard.type('It snowed.');
-  const chooser = app.waitForEvent('filechooser');
-  await press(app, 'Add file');
-  await (await chooser).setFiles({ name: 'map.txt', mimeType: 'text/plain', buffer: Buffer.from('Here') });
-  await expect(app.getByText('map.txt')).toBeVisible();
+  await addFile(app, 'map.txt');
   await app.context().setOffline(true);
   await write('First');
   await press(app, 'Show more');
@@ -276,6 +292,7 @@ test('a submission is written, changed, deleted and restored offline, and one th
   await app.goBack();
   await expect(entry(app).getByText('The submission phase has ended.')).toBeVisible();
   await expect(entry(app).getByRole('button', { name: /^Copy/ })).toBeVisible();
+  await expect(entry(app).getByRole('button', { name: 'View', exact: true }), 'it would lead here').toHaveCount(0);
   expect(mine().map(({ title }) => title)).toEqual(['First']);
 
   data.phase = 2;

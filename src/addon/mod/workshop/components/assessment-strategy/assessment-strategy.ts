@@ -9,6 +9,7 @@ import {
   type OnChanges,
   type OnInit,
   Output,
+  forwardRef,
   inject,
 } from '@angular/core';
 import { FormsModule } from '@angular/forms';
@@ -17,6 +18,7 @@ import { isSame } from '@classes/versions';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreForm } from '@components/form/core-form';
 import { CoreDirectivesModule } from '.@directives/directives.module';
+import { CORE_FORM_AROUND, type CoreFormAround } from '@directives/form-draft';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreLoader } from '@providers/loader/loader';
 import { CoreAnnouncer } from '@providers/nav/announcer';
@@ -72,8 +74,12 @@ class AssessmentForm extends CoreForm<AddonModWorkshopAssessmentWork, AddonModWo
   imports: [CoreComponentsModule, CoreDirectivesModule, CorePipesModule, FormsModule, NgTemplateOutlet],
   templateUrl: 'assessment-strategy.html',
   styleUrl: '../../workshop.scss',
+  // The fields stand in a template outside of the form, and find only this component around them.
+  providers: [
+    { provide: CORE_FORM_AROUND, useExisting: forwardRef(() => AddonModWorkshopAssessmentStrategyComponent) },
+  ],
 })
-export class AddonModWorkshopAssessmentStrategyComponent implements DoCheck, OnChanges, OnInit {
+export class AddonModWorkshopAssessmentStrategyComponent implements CoreFormAround, DoCheck, OnChanges, OnInit {
   @Input({ required: true }) workshop!: AddonModWorkshopRecord;
   @Input({ required: true }) access!: AddonModWorkshopAccessRecord;
   @Input({ required: true }) assessmentId!: number;
@@ -87,6 +93,7 @@ export class AddonModWorkshopAssessmentStrategyComponent implements DoCheck, OnC
   @Output() readonly saved = new EventEmitter<void>();
 
   readonly component = AddonModWorkshopProvider.COMPONENT;
+  readonly takesFilesOffline = true;
   data?: AddonWorkshopAssessmentStrategyData;
   fieldErrors: AddonWorkshopAssessmentStrategyErrors = {};
 
@@ -143,6 +150,12 @@ export class AddonModWorkshopAssessmentStrategyComponent implements DoCheck, OnC
     reloadOn: [AddonModWorkshopProvider.ASSESSMENT_INVALIDATED],
     errorMessage: 'addon.mod_workshop.errorassessment',
   });
+
+  get isLocked(): boolean {
+    return this.form.isLocked;
+  }
+
+  originOf: CoreFormAround['originOf'] = (file) => this.form.originOf(file);
 
   /** What was written before the phase has ended stays in its form, locked. */
   get isForm(): boolean {
