@@ -243,8 +243,15 @@ export class CoreSiteCache {
     return rows.map(({ id }) => id).filter((id) => hasParams({ name, id }, params));
   }
 
-  private async findLonger(name: string, { count, ...others }: { count?: number }): Promise<string | undefined> {
-    return (await this.findIds(name, others)).find((id) => requestOf(id)[1].count > count!);
+  /** Only in the same list: a request with further parameters, such as a filter, was for another one. */
+  private async findLonger(name: string, params: { count?: number }): Promise<string | undefined> {
+    const { count } = params;
+
+    return (await this.findIds(name, {})).find((id) => {
+      const [, request] = requestOf(id);
+
+      return request.count > count! && requestId(name, { ...request, count }) === requestId(name, params);
+    });
   }
 
   async get(name: string, params: object): Promise<any> {
