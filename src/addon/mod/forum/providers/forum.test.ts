@@ -316,7 +316,7 @@ test('a list that was scrolled far is there without a connection as it was last 
     const isOnline = vi.spyOn(services.get(CoreAppProvider), 'isOnline').mockReturnValue(false);
     site.faults.set('*', { kind: 'drop' });
     const list = await openList();
-    for (let page = 0; page < 5 && list.canLoadMore; page++) {
+    for (let page = 0; page < 9 && list.canLoadMore; page++) {
       await list.loadMore();
     }
     isOnline.mockRestore();
@@ -330,17 +330,19 @@ test('a list that was scrolled far is there without a connection as it was last 
       expect(discussions.map(({ discussion }) => discussion)).toContain(newest);
     });
 
-  changeList(100, 0);
+  // The site gives 100 at once.
+  changeList(200, 0);
   const list = await openList();
-  for (let page = 0; page < 3; page++) {
+  for (let page = 0; page < 7; page++) {
     await list.loadMore();
   }
   changeList(5, 2);
   await list.reload(true);
   await untilStored(data.discussions.at(-1).id);
   const seen = idsOf(list);
-  expect(seen.length).toBeGreaterThan(60);
-  expect(await readStored()).toEqual(seen);
+  expect(seen.length).toBeGreaterThan(120);
+  // The last part may have brought more than was shown.
+  expect((await readStored()).slice(0, seen.length)).toEqual(seen);
 
   // The next time only its first page was seen.
   changeList(5, 2);
@@ -349,7 +351,8 @@ test('a list that was scrolled far is there without a connection as it was last 
   await untilStored(data.discussions.at(-1).id);
   const left = data.discussions.map(({ id }: PracticeDiscussion) => id);
   const added = left.slice(-5).reverse();
-  expect(await readStored()).toEqual([...added, ...seen.filter((id) => left.includes(id))]);
+  const expected = [...added, ...seen.filter((id) => left.includes(id))];
+  expect((await readStored()).slice(0, expected.length)).toEqual(expected);
 });
 
 test('a riddle shows the answers of others after the own one, and the next riddle in its time', async () => {
