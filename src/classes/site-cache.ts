@@ -243,14 +243,14 @@ export class CoreSiteCache {
     return rows.map(({ id }) => id).filter((id) => hasParams({ name, id }, params));
   }
 
-  /** Only in the same list: a request with further parameters, such as a filter, was for another one. */
   private async findLonger(name: string, params: { count?: number }): Promise<string | undefined> {
-    const { count } = params;
+    const { count = Infinity } = params;
 
     return (await this.findIds(name, {})).find((id) => {
       const [, request] = requestOf(id);
 
-      return request.count > count! && requestId(name, { ...request, count }) === requestId(name, params);
+      // A filter that was not asked for now makes it another list.
+      return request.count > count && requestId(name, { ...request, count }) === requestId(name, params);
     });
   }
 

@@ -1,12 +1,13 @@
 import { expect, test } from 'vitest';
 
 import { CoreSitesProvider } from '@providers/sites';
+import { CoreListLoader } from '@providers/loader/list-loader';
 import { PracticeSite } from '@site/server';
 
 import { passTime } from '../../../testing/pass-time';
-import { createServices } from '../../../testing/services';
-import { addEntry } from '../practice';
-import { AddonBlogProvider } from './blog';
+import { createServices, inServices } from '../../../testing/services';
+import type { AddonBlogFilter } from '../server';
+import { type AddonBlogEntryRecord, AddonBlogProvider } from './blog';
 
 test('the authors are asked for once, and again when the user refreshes the list', async () => {
   const site = await PracticeSite.start({ content: ['addon/blog'] });
@@ -32,22 +33,37 @@ test('the authors are asked for once, and again when the user refreshes the list
   await site.stop();
 });
 
-test('without a connection the blog of the site does not go on with the entries of one user', async () => {
-  const site = await PracticeSite.start();
-  const { id: userid } = site.world.getUser('mina')!;
-  for (let number = 0; number < 40; number++) {
-    addEntry(site.world, number < 20 ? 'mina' : 'omar', { created: number });
-  }
+test("without a connection the site's blog doesn't go on with the entries of one author", async () => {
+  const site = await PracticeSite.start({ content: ['addon/blog'] });
   const services = createServices();
   const sites = services.get(CoreSitesProvider);
   await sites.newSite(site.url, (await sites.getUserToken(site.url, 'mina', 'practice')).token);
   const blog = services.get(AddonBlogProvider);
-  await blog.getEntries({ userid }, 0, 20);
-  const longer = { lastKnown: true, findsLonger: true };
-  await expect(blog.getEntries({}, 0, 10, undefined, longer)).rejects.toThrow();
+  const openList = async (filter: AddonBlogFilter) => {
+    const list = inServices(
+      services,
+      () =>
+        new CoreListLoader<AddonBlogEntryRecord>({
+          fetch: ({ siteId, preSets, from, count }) => blog.getEntries(filter, from, count, siteId, preSets),
+          id: ({ id }) => id,
+          pageSize: AddonBlogProvider.ENTRIES_PER_PAGE,
+          errorMessage: 'failed',
+        }),
+    );
+    await list.load();
 
+    return list;
+  };
+  const all = await openList({});
+  await blog.getEntries({ userid: all.items.at(-1)!.userid }, 0, 30);
+  site.faults.set('*', { kind: 'drop' });
+  await all.loadMore();
+  expect(all).toMatchObject({ loadMoreError: true, items: { length: AddonBlogProvider.ENTRIES_PER_PAGE } });
+
+  site.faults.clear();
   await blog.getEntries({}, 0, 30);
-  await blog.getEntries({ userid }, 0, 20, undefined, { getFromCache: false });
-  expect((await blog.getEntries({}, 0, 10, undefined, longer)).items).toHaveLength(30);
+  site.faults.set('*', { kind: 'drop' });
+  await all.loadMore();
+  expect(all.items).toHaveLength(30);
   await site.stop();
 });

@@ -14,6 +14,7 @@ import { PracticeSite } from '@site/server';
 
 import { walkOffline } from '../../../../testing/offline-walk';
 import { createServices, inServices, useKeysAsTexts } from '../../../../testing/services';
+import { AddonModForumReplyForm } from '../classes/reply-form';
 import { AddonModForumModule } from '../forum.module';
 import { type PracticeDiscussion, addDiscussion, addPost } from '../practice/forums';
 import type { AddonModForumDiscussionRecord } from '../server';
@@ -524,4 +525,17 @@ test('whatever goes wrong, the site knows how far each user has read', { timeout
     const read = posts.filter(({ readBy }) => readBy.has(site.world.getUser(username)!.id));
     expect(ids, key).toContain(Math.max(...read.map((post) => post.id)));
   }
+});
+
+test('whoever answers the next post while a reply is still being stored keeps the new form', async () => {
+  vi.stubGlobal('matchMedia', () => ({ matches: false }));
+  const { discussion, posts } = await openDiscussion('Questions about week 3', 'Why does salt draw water out?');
+  const reply = inServices(services, () => new AddonModForumReplyForm(() => undefined));
+  await reply.open(discussion.id, { ...replyTo(discussion), message: '' });
+  reply.form.value.message = 'Pepper';
+  const saving = reply.form.save();
+  await reply.open(posts[0].id, replyTo(posts[0]));
+  expect(await saving).toBe(true);
+  expect(reply.place).toBe(posts[0].id);
+  expect(reply.form.isOpen).toBe(true);
 });
