@@ -243,8 +243,15 @@ export class CoreSiteCache {
     return rows.map(({ id }) => id).filter((id) => hasParams({ name, id }, params));
   }
 
-  private async findLonger(name: string, { count, ...others }: { count?: number }): Promise<string | undefined> {
-    return (await this.findIds(name, others)).find((id) => requestOf(id)[1].count > count!);
+  private async findLonger(name: string, params: { count?: number }): Promise<string | undefined> {
+    const { count = Infinity } = params;
+
+    return (await this.findIds(name, {})).find((id) => {
+      const [, request] = requestOf(id);
+
+      // A filter that was not asked for now makes it another list.
+      return request.count > count && requestId(name, { ...request, count }) === requestId(name, params);
+    });
   }
 
   async get(name: string, params: object): Promise<any> {

@@ -122,12 +122,12 @@ export class CoreOfflineItemComponent implements OnChanges, OnDestroy {
       if (!item.isSaved) {
         // It may change something that the site has, which stays.
         await this.store.discardDraft(item);
-        this.announcer.say('core.deleted', true);
       } else if (!(await this.queue.remove(item))) {
         this.domUtils.showErrorModal('core.offline.sentmeanwhile', true);
-      } else {
-        this.announcer.say('core.deleted', true);
+
+        return;
       }
+      this.announcer.say('core.deleted', true);
     } catch (error) {
       this.domUtils.showErrorModal(error);
     }

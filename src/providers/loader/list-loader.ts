@@ -268,16 +268,37 @@ export class CoreListLoader<
    * @param isSame Only if it began with the same rows then.
    */
   private async findLonger(items: T[], load: CoreLoad<Choices>, isSame = false): Promise<Answer | undefined> {
-    const { id, fetch } = this.list;
-    const longer = await fetch({ ...load, preSets: LONGER, from: 0, page: 0, count: items.length }).catch(
-      () => undefined,
-    );
+    const { id } = this.list;
+    const longer = await this.findParts(load, items.length);
     if (!longer || longer.items.length <= items.length) {
       return undefined;
     }
     const isOther = items.some((item, index) => id(item) !== id(longer.items[index]));
 
     return isSame && isOther ? undefined : { ...longer, items: goOnWithOlder(items, longer.items, id) };
+  }
+
+  /** Gives what `fetchRows` has read last at more than this length, which may have come in parts. */
+  private async findParts(load: CoreLoad<Choices>, count: number): Promise<Answer | undefined> {
+    const { id, fetch, pageSize } = this.list;
+    const find = (window: CoreListWindow): Promise<Answer | undefined> =>
+      fetch({ ...load, preSets: LONGER, ...window }).catch(() => undefined);
+    let found = await find({ from: 0, page: 0, count });
+    const size = (found?.items.length ?? 0) - 1;
+    while (found?.canLoadMore && found.items.length > pageSize) {
+      const { items }: Answer = found;
+      const window = windowAt(items.length - 1, size);
+      const next = await find(window);
+      const all = addRows(items, next?.items ?? [], id);
+      const ids = next?.items.map(id) ?? [];
+      const isOther = items.slice(window.from).some((item, index) => id(item) !== ids[index]);
+      if (!next || isOther || all.length === items.length) {
+        break;
+      }
+      found = { ...next, items: all };
+    }
+
+    return found;
   }
 }
 

@@ -63,6 +63,16 @@ describe('the provider', () => {
 describe('the block', () => {
   let block: AddonBlockTimelineComponent;
   const getEvents = vi.fn();
+  /** The site takes these pieces of work, and the block has heard of the last one for a while. */
+  const sendWork = (...syncIds: number[]): void => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    for (const syncId of syncIds) {
+      services.get(CoreEventsProvider).trigger(CoreOfflineTaken.SETTLED, { component: 'Test', syncId }, '');
+      vi.advanceTimersByTime(500);
+    }
+    vi.runAllTimers();
+    vi.useRealTimers();
+  };
 
   beforeEach(() => {
     services = createServices();
@@ -125,13 +135,7 @@ describe('the block', () => {
     getEvents.mockResolvedValueOnce({ events: [event(1), event(2)], canLoadMore: false });
     getEvents.mockResolvedValue({ events: [event(2)], canLoadMore: false });
     await load();
-    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-    for (const syncId of [7, 8, 9]) {
-      services.get(CoreEventsProvider).trigger(CoreOfflineTaken.SETTLED, { component: 'Test', syncId }, '');
-      vi.advanceTimersByTime(500);
-    }
-    vi.runAllTimers();
-    vi.useRealTimers();
+    sendWork(7, 8, 9);
 
     await vi.waitFor(() => expect(shown()).toEqual([2]));
     expect(services.get(AddonBlockTimelineProvider).invalidate).toHaveBeenCalledTimes(1);
@@ -152,7 +156,8 @@ describe('the block', () => {
 
     // What is done while the user looks at it moves nothing.
     due.get(3)!.events = [];
-    await block.timelineCourses.reload();
+    sendWork(7);
+    await vi.waitFor(() => expect(block.courses[0].events).toEqual([]));
     expect(ids()).toEqual([3, 2, 4, 5]);
 
     block.filter = 'next3months';

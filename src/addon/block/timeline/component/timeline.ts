@@ -45,8 +45,8 @@ export class AddonBlockTimelineComponent extends CoreBlockBaseComponent implemen
   /** Those with something due in the range come first. */
   courses: TimelineCourse[] = [];
 
-  /** Ids of those that come first. When nothing is due there any more they stay, so that nobody loses the place. */
-  private first = new Set<number>();
+  /** Ids of those that came first when the site took something. They stay there, so that nobody loses the place. */
+  private kept = new Set<number>();
 
   private readonly coursesHelper = inject(CoreCoursesHelperProvider);
   private readonly time = inject(CoreTimeUtilsProvider);
@@ -75,7 +75,11 @@ export class AddonBlockTimelineComponent extends CoreBlockBaseComponent implemen
 
   constructor() {
     super();
-    afterSending(this.timeline.siteId, () => this.content.reload(true));
+    afterSending(this.timeline.siteId, () => {
+      this.kept = new Set(this.courses.filter(this.comesFirst).map(({ id }) => id));
+
+      return this.content.reload(true);
+    });
   }
 
   override get loaded(): boolean {
@@ -97,7 +101,7 @@ export class AddonBlockTimelineComponent extends CoreBlockBaseComponent implemen
   switchSort(sort: Sort): void {
     this.sort = sort;
     this.content = sort === 'sortbydates' ? this.timeline : this.timelineCourses;
-    this.first.clear();
+    this.kept.clear();
     void this.content.load();
   }
 
@@ -148,18 +152,18 @@ export class AddonBlockTimelineComponent extends CoreBlockBaseComponent implemen
     } catch (error) {
       this.domUtils.showErrorModalDefault(error, 'addon.block_timeline.errorloading', true);
     }
-    this.first.clear();
+    this.kept.clear();
     this.orderCourses();
   }
 
   private orderCourses(): void {
     const courses = this.timelineCourses.value ?? [];
-    const first = courses.filter(
-      ({ id, events }) => this.first.has(id) || filterByRange(events, this.dataFrom, this.dataTo).length,
-    );
-    this.first = new Set(first.map(({ id }) => id));
+    const first = courses.filter(this.comesFirst);
     this.courses = [...first, ...courses.filter((course) => !first.includes(course))];
   }
+
+  private readonly comesFirst = ({ id, events }: TimelineCourse): boolean =>
+    this.kept.has(id) || filterByRange(events, this.dataFrom, this.dataTo).length > 0;
 
   /**
    * The events of a range may stand on a later page: an empty list is only shown when there are none.

@@ -39,6 +39,8 @@ export class AddonModForumReplyForm {
 
   /** @param localId Of an unsent reply. */
   async open(place: number, value: AddonModForumReplyWork, localId?: number): Promise<void> {
+    // A reply that is still being stored, perhaps with a large file, closes the form once it is.
+    await this.form.whenSaved();
     if (place !== this.place && (await this.form.mayLeave())) {
       await this.form.begin({ value, localId, about: ['reply', value.parent] });
       this.advanced = this.form.files.length > 0;

@@ -14,6 +14,7 @@ import { PracticeSite } from '@site/server';
 
 import { walkOffline } from '../../../../testing/offline-walk';
 import { createServices, inServices, useKeysAsTexts } from '../../../../testing/services';
+import { AddonModForumReplyForm } from '../classes/reply-form';
 import { AddonModForumModule } from '../forum.module';
 import { type PracticeDiscussion, addDiscussion, addPost } from '../practice/forums';
 import type { AddonModForumDiscussionRecord } from '../server';
@@ -316,7 +317,7 @@ test('a list that was scrolled far is there without a connection as it was last 
     const isOnline = vi.spyOn(services.get(CoreAppProvider), 'isOnline').mockReturnValue(false);
     site.faults.set('*', { kind: 'drop' });
     const list = await openList();
-    for (let page = 0; page < 5 && list.canLoadMore; page++) {
+    for (let page = 0; page < 9 && list.canLoadMore; page++) {
       await list.loadMore();
     }
     isOnline.mockRestore();
@@ -330,17 +331,19 @@ test('a list that was scrolled far is there without a connection as it was last 
       expect(discussions.map(({ discussion }) => discussion)).toContain(newest);
     });
 
-  changeList(100, 0);
+  // The site gives 100 at once.
+  changeList(200, 0);
   const list = await openList();
-  for (let page = 0; page < 3; page++) {
+  for (let page = 0; page < 7; page++) {
     await list.loadMore();
   }
   changeList(5, 2);
   await list.reload(true);
   await untilStored(data.discussions.at(-1).id);
   const seen = idsOf(list);
-  expect(seen.length).toBeGreaterThan(60);
-  expect(await readStored()).toEqual(seen);
+  expect(seen.length).toBeGreaterThan(120);
+  // The last part may have brought more than was shown.
+  expect((await readStored()).slice(0, seen.length)).toEqual(seen);
 
   // The next time only its first page was seen.
   changeList(5, 2);
@@ -349,7 +352,8 @@ test('a list that was scrolled far is there without a connection as it was last 
   await untilStored(data.discussions.at(-1).id);
   const left = data.discussions.map(({ id }: PracticeDiscussion) => id);
   const added = left.slice(-5).reverse();
-  expect(await readStored()).toEqual([...added, ...seen.filter((id) => left.includes(id))]);
+  const expected = [...added, ...seen.filter((id) => left.includes(id))];
+  expect((await readStored()).slice(0, expected.length)).toEqual(expected);
 });
 
 test('a riddle shows the answers of others after the own one, and the next riddle in its time', async () => {
@@ -521,4 +525,17 @@ test('whatever goes wrong, the site knows how far each user has read', { timeout
     const read = posts.filter(({ readBy }) => readBy.has(site.world.getUser(username)!.id));
     expect(ids, key).toContain(Math.max(...read.map((post) => post.id)));
   }
+});
+
+test('whoever answers the next post while a reply is still being stored keeps the new form', async () => {
+  vi.stubGlobal('matchMedia', () => ({ matches: false }));
+  const { discussion, posts } = await openDiscussion('Questions about week 3', 'Why does salt draw water out?');
+  const reply = inServices(services, () => new AddonModForumReplyForm(() => undefined));
+  await reply.open(discussion.id, { ...replyTo(discussion), message: '' });
+  reply.form.value.message = 'Pepper';
+  const saving = reply.form.save();
+  await reply.open(posts[0].id, replyTo(posts[0]));
+  expect(await saving).toBe(true);
+  expect(reply.place).toBe(posts[0].id);
+  expect(reply.form.isOpen).toBe(true);
 });
