@@ -21,6 +21,7 @@ const menu = async (app: Page, item: string): Promise<void> => {
 test('a half-written reply survives scrolling, another order, a refresh and a crash, and is never given up unasked', async ({
   app,
   openCourse,
+  openFromMenu,
 }) => {
   await openCourse(COURSE);
   await open(app, 'Without end');
@@ -60,6 +61,11 @@ test('a half-written reply survives scrolling, another order, a refresh and a cr
     await expect(editor(app)).toHaveText('I saw it too');
     await expect(page(app).getByRole('textbox', { name: 'Subject' })).toHaveValue('Number five');
   }
+
+  await openFromMenu('Not sent yet');
+  await open(app, 'Continue');
+  await expect(editor(app)).toBeInViewport();
+  await expect(editor(app)).toHaveText('I saw it too');
 });
 
 test.describe('on a wide screen', () => {

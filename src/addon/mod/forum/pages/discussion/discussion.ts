@@ -56,6 +56,8 @@ declare module '@classes/pages' {
       trackPosts?: boolean;
       /** The post to begin with. */
       postId?: number;
+      /** A reply that the user goes on with. */
+      localId?: number;
     };
   }
 }
@@ -413,6 +415,11 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
       const start = last.isSaved ? (last.work as AddonModForumReplyWork) : { ...work, message: '' };
       // A waiting reply is changed in its own place. Everything else is written below the post that it answers.
       await this.reply.open(this.known.has(last.localId) ? last.localId : work.parent, start, last.localId);
+      if (this.params.localId) {
+        // It may stand far below what is on the screen.
+        this.postId = this.reply.place;
+        setTimeout(() => this.goToPost());
+      }
     }
   }
 
