@@ -137,11 +137,14 @@ export class AddonModQuizAttemptAnswers {
     }
   }
 
-  /** Stores them on the device. */
+  /**
+   * Stores them on the device. What is sent from there while the user goes on is a draft: a step of the attempt would
+   * outdate the question on the screen, and its button would be taken for one that was pressed before.
+   */
   async keep(): Promise<void> {
     if (!this.isEmpty) {
-      const answers = { ...this.unsent };
-      const { work } = await this.offline.keep({ ...workOf(this.quiz, this.attempt), answers }, {}, this.siteId);
+      const draft = { ...workOf(this.quiz, this.attempt), answers: { ...this.unsent }, isDraft: true };
+      const { work } = await this.offline.keep(draft, {}, this.siteId);
       this.unsent = mergeAnswers(work.answers, this.unsent);
     }
   }

@@ -111,9 +111,16 @@ test('a site that takes long to check an answer costs neither the result nor wha
 
   site.faults.set('mod_quiz_get_attempt_data', { kind: 'late', ms: 6000 });
   release();
+  // What was chosen meanwhile follows, and may arrive later than the page is read.
+  const releaseNext = site.hold('mod_quiz_process_attempt');
   await expect(question(app, 2)).toContainText('Mark 1 out of 1');
   await expect(question(app, 1).getByRole('radio', { name: 'Oxygen' })).toBeChecked();
   await expect(question(app, 1).getByRole('radio', { name: 'Oxygen' })).toBeFocused();
+
+  releaseNext();
+  await expect.poll(() => attemptsAt(site.world)[0].questions[0].response['answer']).toBe('1');
+  await question(app, 1).getByRole('button', { name: 'Check' }).click();
+  await expect(question(app, 1)).toContainText('Mark 1 out of 1');
 });
 
 test('whoever goes on while the site is slow to show a result keeps the cursor and sees the result', async ({
