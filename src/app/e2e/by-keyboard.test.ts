@@ -90,6 +90,10 @@ test('a message that the site refuses is announced', async ({ app, signIn, openF
   await field.press('Enter');
   await expect(app.getByText('Could not be sent')).toBeVisible();
   await expect.poll(heard).toContain('Could not be sent');
+  await field.fill('Will this one?');
+  await app.getByRole('button', { name: 'Send', exact: true }).press('Enter');
+  await expect(field).toHaveValue('');
+  await expect(field, 'the next message is typed there').toBeFocused();
 });
 
 test('after "Check" the keyboard is at the question that was checked', async ({ app, openCourse }) => {
