@@ -23,6 +23,12 @@ async function go(app: Page, name: string | RegExp, most = 40): Promise<number> 
   throw new Error(`The keyboard doesn't get to ${name}`);
 }
 
+/** Goes on in a quiz. The new heading takes the focus, also from what a test presses before that. */
+async function goToNext(app: Page, heading: string): Promise<void> {
+  await app.getByRole('button', { name: 'Next' }).press('Enter');
+  await expect(app.getByRole('heading', { name: heading, exact: true })).toBeFocused();
+}
+
 /** All that a screen reader says by itself from now on. */
 async function listen(app: Page): Promise<() => Promise<string>> {
   await app.evaluate(() => {
@@ -84,6 +90,10 @@ test('a message that the site refuses is announced', async ({ app, signIn, openF
   await field.press('Enter');
   await expect(app.getByText('Could not be sent')).toBeVisible();
   await expect.poll(heard).toContain('Could not be sent');
+  await field.fill('Will this one?');
+  await app.getByRole('button', { name: 'Send', exact: true }).press('Enter');
+  await expect(field).toHaveValue('');
+  await expect(field, 'the next message is typed there').toBeFocused();
 });
 
 test('after "Check" the keyboard is at the question that was checked', async ({ app, openCourse }) => {
@@ -101,10 +111,9 @@ test('that a quiz was handed in is heard', async ({ app, openCourse }) => {
   await openCourse('Exams without fear');
   await app.getByRole('button', { name: 'For the train', exact: true }).press('Enter');
   await app.getByRole('button', { name: 'Start the quiz' }).press('Enter');
-  for (const heading of ['Question 1', 'Question 3']) {
-    await expect(app.getByRole('heading', { name: heading, exact: true })).toBeVisible();
-    await app.getByRole('button', { name: 'Next' }).press('Enter');
-  }
+  await expect(app.getByRole('heading', { name: 'Question 1', exact: true })).toBeVisible();
+  await goToNext(app, 'Question 3');
+  await goToNext(app, 'Summary of your attempt');
   const heard = await listen(app);
   await app.getByRole('button', { name: 'Hand in all and finish' }).press('Enter');
   await app.getByRole('button', { name: 'OK' }).press('Enter');
@@ -116,9 +125,9 @@ test('a marker that the enter key has confirmed stays on the picture', async ({ 
   await openCourse('Exams without fear');
   await app.getByRole('button', { name: 'Every kind of question', exact: true }).press('Enter');
   await app.getByRole('button', { name: 'Start the quiz' }).press('Enter');
-  for (let page = 1; page < 4; page++) {
-    await expect(app.getByRole('heading', { name: `Question ${page}`, exact: true })).toBeVisible();
-    await app.getByRole('button', { name: 'Next' }).press('Enter');
+  await expect(app.getByRole('heading', { name: 'Question 1', exact: true })).toBeVisible();
+  for (let page = 2; page <= 4; page++) {
+    await goToNext(app, `Question ${page}`);
   }
   const plans = app.locator('.ddform input.choice1');
   await app.getByRole('button', { name: 'Plans' }).press('Enter');

@@ -92,6 +92,10 @@ export class CoreSendMessageFormComponent implements OnChanges, OnDestroy {
 
     if (this.canSend) {
       const { text } = this;
+      if ((event as SubmitEvent).submitter === document.activeElement) {
+        // Until there is another text the button is disabled, and who has pressed it with a key would type into nothing.
+        this.field.nativeElement.focus();
+      }
       this.setText('');
       this.messageChange.emit('');
       this.onSubmit.emit(text);

@@ -316,6 +316,7 @@ test('on a site that takes long a lesson goes on, and its menu opens where the u
   await goOn.click();
   await press(app, 'Lesson menu');
   await expect(app.locator('page-addon-mod-lesson-menu-modal').getByText(signal.title)).toBeInViewport();
+  await expect(app.locator('page-addon-mod-lesson-menu-modal [aria-current]')).toBeFocused();
   await app.getByRole('button', { name: 'Close', exact: true }).click();
   await press(app, /Continue/);
   await expect(player(app).getByRole('heading', { name: 'Signal 302' })).toBeVisible();

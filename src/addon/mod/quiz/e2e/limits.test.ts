@@ -125,6 +125,7 @@ test('the list of a hundred pages opens where the user is, and at its top where 
   await expect(question(app, 60)).toBeVisible();
   await openList();
   await expect(list.getByText('Question 60', { exact: true })).toBeInViewport();
+  await expect(list.locator('[aria-current]'), 'the tab key goes on from there').toBeFocused();
   await list.getByText('Question 8', { exact: true }).click();
   await expect(question(app, 8)).toBeVisible();
   await openList();

@@ -193,4 +193,5 @@ test('the map of a large wiki opens at the page that is shown', async ({ app, si
   await expect(shown.getByText('1500', { exact: true })).toBeVisible();
   await shown.getByRole('button', { name: 'Map' }).click();
   await expect(app.locator('page-addon-mod-wiki-map').getByText('Page 1500', { exact: true })).toBeInViewport();
+  await expect(app.locator('page-addon-mod-wiki-map [aria-current]')).toBeFocused();
 });

@@ -13,6 +13,7 @@ import { CoreDirectivesModule } from '.@directives/directives.module';
 import { isInSight } from '@directives/scroller';
 import { CoreVirtualForDirective } from '@directives/virtual-for';
 import { CorePipesModule } from '.@pipes/pipes.module';
+import { CoreAnnouncer } from '@providers/nav/announcer';
 import { CoreModalRef } from '@providers/nav/navigator';
 import { CoreNavParams } from '@providers/nav/page-view';
 
@@ -57,6 +58,7 @@ declare module '@classes/pages' {
 })
 export class AddonModLessonMenuModalPage implements AfterViewChecked {
   readonly pageInstance: AddonModLessonMenuOwner = inject(CoreNavParams<'AddonModLessonMenuModalPage'>).data.page;
+  private readonly announcer = inject(CoreAnnouncer);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly list = viewChild<CoreVirtualForDirective<AddonModLessonMenuPage>>(CoreVirtualForDirective);
   private readonly modal = inject(CoreModalRef);
@@ -107,10 +109,12 @@ export class AddonModLessonMenuModalPage implements AfterViewChecked {
       setTimeout(() => {
         const { currentPage, eolData } = this.pageInstance;
         const current = this.shownPages.find(({ id }) => !eolData && id === currentPage);
-        const row = this.element.querySelector('.core-nav-item-selected');
+        const row = this.element.querySelector<HTMLElement>('.core-nav-item-selected');
         if (frames && current && !(row && isInSight(row))) {
           this.list()?.scrollTo(current);
           this.showCurrent(frames - 1);
+        } else if (row) {
+          void this.announcer.moveFocusTo(() => row);
         }
       }),
     );

@@ -11,6 +11,7 @@ import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { CoreComponentsModule } from '.@components/components.module';
 import { isInSight } from '@directives/scroller';
 import { CorePipesModule } from '.@pipes/pipes.module';
+import { CoreAnnouncer } from '@providers/nav/announcer';
 import { CoreModalRef } from '@providers/nav/navigator';
 import { CoreNavParams } from '@providers/nav/page-view';
 
@@ -65,6 +66,7 @@ export class AddonModQuizNavigationModalPage {
   readonly isReview = !!this.params.isReview;
   readonly pageInstance = this.params.page;
 
+  private readonly announcer = inject(CoreAnnouncer);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly modal = inject(CoreModalRef);
 
@@ -75,9 +77,9 @@ export class AddonModQuizNavigationModalPage {
 
   /** Before that the list has no height, and nothing can be scrolled. */
   ionViewDidEnter(): void {
-    const current = this.element.querySelector('.core-nav-item-selected');
-    if (current && !isInSight(current)) {
-      current.scrollIntoView({ block: 'center' });
+    const current = this.element.querySelector<HTMLElement>('.core-nav-item-selected');
+    if (current) {
+      void this.announcer.moveFocusTo(() => current, isInSight(current) ? 'nearest' : 'center');
     }
   }
 

@@ -13,6 +13,7 @@ import { isInSight } from '@directives/scroller';
 import { CoreVirtualForDirective } from '@directives/virtual-for';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreFilterHelperProvider } from '@providers/filter/helper';
+import { CoreAnnouncer } from '@providers/nav/announcer';
 import { CoreModalRef } from '@providers/nav/navigator';
 import { CoreNavParams } from '@providers/nav/page-view';
 
@@ -65,6 +66,7 @@ export class AddonModWikiMapPage implements OnInit {
   readonly courseId = this.params.courseId;
   map: Row[] = [];
 
+  private readonly announcer = inject(CoreAnnouncer);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly filters = inject(CoreFilterHelperProvider);
   private readonly list = viewChild<CoreVirtualForDirective<Row>>(CoreVirtualForDirective);
@@ -77,9 +79,13 @@ export class AddonModWikiMapPage implements OnInit {
   /** Before that the list has no height, and nothing can be scrolled. */
   ionViewDidEnter(): void {
     const selected = this.map.find(({ page }) => page && this.isSelected(page));
-    const row = this.element.querySelector('.core-nav-item-selected');
+    const findRow = (): HTMLElement | null => this.element.querySelector('.core-nav-item-selected');
+    const row = findRow();
     if (selected && !(row && isInSight(row))) {
       this.list()?.scrollTo(selected);
+    }
+    if (selected) {
+      void this.announcer.moveFocusTo(findRow);
     }
   }
 
