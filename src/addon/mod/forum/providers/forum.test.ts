@@ -534,7 +534,7 @@ test('whoever answers the next post while a reply is still being stored keeps th
   await reply.open(discussion.id, { ...replyTo(discussion), message: '' });
   reply.form.value.message = 'Pepper';
   const saving = reply.form.save();
-  await reply.open(posts[0].id, replyTo(posts[0]));
+  await reply.open(posts[0].id, replyTo({ ...discussion, id: posts[0].id }));
   expect(await saving).toBe(true);
   expect(reply.place).toBe(posts[0].id);
   expect(reply.form.isOpen).toBe(true);
