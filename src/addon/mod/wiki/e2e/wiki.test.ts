@@ -29,6 +29,7 @@ test('two people change the same page, and neither text is lost', async ({ app, 
   await expect(app.getByRole('blockquote').or(app.locator('blockquote'))).toContainText('Omar: everything.');
   expect(writers.source).toBe('<p>Omar: everything.</p>');
   await app.getByRole('button', { name: /keep mine/i }).click();
+  site.faults.set('mod_wiki_edit_page', { kind: 'late', ms: 3000 });
   await app.getByRole('button', { name: 'Save' }).click();
   await expect.poll(() => writers.source).toContain('Lea: the pictures.');
   expect(writers.source).toContain('[[From idea to print]]');

@@ -48,6 +48,12 @@ declare module '@classes/pages' {
   }
 }
 
+/**
+ * How long the editor of a page that the site has waits for the answer, in milliseconds. It doesn't close without one, so on
+ * a slow site it would stay open.
+ */
+const LONGEST_SAVING = 10000;
+
 interface Start {
   title: string;
   content: string;
@@ -96,6 +102,7 @@ export class AddonModWikiEditPage implements OnDestroy, OnInit {
   readonly form = new CoreForm<AddonModWikiWork, { page: AddonModWikiPageContents }>({
     offline: this.offline,
     asksBeforeLeaving: true,
+    patience: this.editing ? LONGEST_SAVING : undefined,
     canStillSave: async ({ siteId, preSets }) => {
       const { groupId, userId } = this.params;
       const { subwikis } = await this.wikis.getWiki(this.module.id, siteId, preSets);
