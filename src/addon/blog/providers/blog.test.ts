@@ -1,19 +1,15 @@
 import { expect, test } from 'vitest';
 
-import { CoreSitesProvider } from '@providers/sites';
 import { CoreListLoader } from '@providers/loader/list-loader';
 import { PracticeSite } from '@site/server';
 
 import { passTime } from '../../../testing/pass-time';
-import { createServices, inServices } from '../../../testing/services';
-import type { AddonBlogFilter } from '../server';
+import { createSignedIn, inServices } from '../../../testing/services';
 import { type AddonBlogEntryRecord, AddonBlogProvider } from './blog';
 
 test('the authors are asked for once, and again when the user refreshes the list', async () => {
   const site = await PracticeSite.start({ content: ['addon/blog'] });
-  const services = createServices();
-  const sites = services.get(CoreSitesProvider);
-  await sites.newSite(site.url, (await sites.getUserToken(site.url, 'mina', 'practice')).token);
+  const { services } = await createSignedIn(site, 'mina', []);
   const blog = services.get(AddonBlogProvider);
   const countProfiles = async (): Promise<number> => {
     site.calls.length = 0;
@@ -35,26 +31,19 @@ test('the authors are asked for once, and again when the user refreshes the list
 
 test("without a connection the site's blog doesn't go on with the entries of one author", async () => {
   const site = await PracticeSite.start({ content: ['addon/blog'] });
-  const services = createServices();
-  const sites = services.get(CoreSitesProvider);
-  await sites.newSite(site.url, (await sites.getUserToken(site.url, 'mina', 'practice')).token);
+  const { services } = await createSignedIn(site, 'mina', []);
   const blog = services.get(AddonBlogProvider);
-  const openList = async (filter: AddonBlogFilter) => {
-    const list = inServices(
-      services,
-      () =>
-        new CoreListLoader<AddonBlogEntryRecord>({
-          fetch: ({ siteId, preSets, from, count }) => blog.getEntries(filter, from, count, siteId, preSets),
-          id: ({ id }) => id,
-          pageSize: AddonBlogProvider.ENTRIES_PER_PAGE,
-          errorMessage: 'failed',
-        }),
-    );
-    await list.load();
-
-    return list;
-  };
-  const all = await openList({});
+  const all = inServices(
+    services,
+    () =>
+      new CoreListLoader<AddonBlogEntryRecord>({
+        fetch: ({ siteId, preSets, from, count }) => blog.getEntries({}, from, count, siteId, preSets),
+        id: ({ id }) => id,
+        pageSize: AddonBlogProvider.ENTRIES_PER_PAGE,
+        errorMessage: 'failed',
+      }),
+  );
+  await all.load();
   await blog.getEntries({ userid: all.items.at(-1)!.userid }, 0, 30);
   site.faults.set('*', { kind: 'drop' });
   await all.loadMore();
