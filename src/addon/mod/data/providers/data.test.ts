@@ -219,6 +219,21 @@ test.each([
   site = await PracticeSite.start();
 });
 
+test('an entry that was found by a search has its neighbours before the site has answered', async () => {
+  const { services, siteId } = await createSignedIn(site, 'ada', [AddonModDataModule]);
+  const databases = services.get(AddonModDataProvider);
+  const { id, instance, course } = place('Herbarium');
+  await databases.getDatabase(course, id, siteId);
+  const { entries } = await databases.getEntries(instance, 0, NO_SEARCH, siteId);
+  const search = { ...NO_SEARCH, text: 'oak', searching: true };
+  const [, found] = (await databases.getEntries(instance, 0, search, siteId)).entries;
+
+  site.faults.set('*', { kind: 'drop' });
+  const { previousid, nextid } = await databases.getEntry(found.id, 0, siteId);
+  const index = entries.findIndex((entry) => entry.id === found.id);
+  expect([previousid, nextid]).toEqual([entries[index - 1].id, entries[index + 1].id]);
+});
+
 test('what the site has said since a download comes first, and the rest goes on from there', async () => {
   const { services, siteId } = await createSignedIn(site, 'ada', [AddonModDataModule]);
   const sites = services.get(CoreSitesProvider);

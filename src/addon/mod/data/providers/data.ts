@@ -255,7 +255,8 @@ export class AddonModDataProvider {
     site: CoreSite,
   ): Promise<AddonModDataEntryAnswer | undefined> {
     const isWanted = ({ id }: AddonModDataEntryRecord): boolean => id === entryId;
-    const seen = (await site.getStoredAnswers('mod_data_get_entries')).find(({ entries }) => entries.some(isWanted));
+    const lists = (await site.getStoredAnswers('mod_data_get_entries')).filter(({ entries }) => entries.some(isWanted));
+    const seen = lists.at(0);
     const databaseId = seen?.entries.find(isWanted)!.databaseid;
     const database = (await site.getStoredAnswers('mod_data_get_databases'))
       .flatMap(({ databases }) => databases)
@@ -263,7 +264,9 @@ export class AddonModDataProvider {
     if (!seen || !database) {
       return undefined;
     }
-    const { entries, access } = (await this.getStored(database.id, groupId, site)) ?? seen;
+    // The site names the neighbours among all entries, also where the user has searched for this one.
+    const whole = lists.find(({ total, all }) => total === all);
+    const { entries, access } = (await this.getStored(database.id, groupId, site)) ?? whole ?? seen;
     const place = entries.findIndex(isWanted);
 
     return {
