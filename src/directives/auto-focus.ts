@@ -45,8 +45,8 @@ export class CoreAutoFocusDirective implements OnInit, OnDestroy {
       const field = this.element.matches(FIELDS) ? this.element : this.element.querySelector<HTMLElement>(FIELDS);
       // A list to choose from has its button inside, once it has built itself.
       const target = field ?? this.element.shadowRoot?.querySelector('button');
-      // A form shows its fields once it knows what was written before.
-      if (target && getComputedStyle(target).visibility !== 'hidden') {
+      // A form shows its fields once it knows what was written before, and a slow device a modal page after a while.
+      if (target && getComputedStyle(target).visibility !== 'hidden' && !target.closest('.overlay-hidden')) {
         target.focus();
       } else {
         this.timer = setTimeout(() => this.focus(), NEXT_TRY);

@@ -143,6 +143,13 @@ test('a search and its pages begin at the first, and single entries follow one a
   await app.goBack();
 
   await app.context().setOffline(true);
+  // A busy device shows a page long after it has built it.
+  await app.evaluate(() => {
+    const name = '__zone_symbol__requestAnimationFrame';
+    const { [name]: inTime } = window as any;
+    Object.assign(window, { [name]: (draw: () => void) => setTimeout(draw, 600) });
+    setTimeout(() => Object.assign(window, { [name]: inTime }), 2000);
+  });
   await search('Ash');
   await expect(app.getByRole('alertdialog')).toBeVisible();
   await app.getByRole('alertdialog').getByRole('button').click();
