@@ -212,8 +212,16 @@ export class Application {
       { source: `{ const VALUES = ${JSON.stringify(values)}; ${this.options.pageScript} }` },
       page,
     );
+    let isApplication = false;
+    browser.on('Page.frameNavigated', ({ frame }, session) => {
+      if (session === page && !frame.parentId) {
+        // On a busy machine the empty page still comes first, and a link that it is told gets lost with it.
+        isApplication = frame.url !== START;
+      }
+    });
     browser.on('Runtime.executionContextCreated', ({ context }, session) => {
-      if (session === page && context.auxData?.isDefault && context.auxData.frameId === this.frames.get(session)) {
+      const { isDefault, frameId } = context.auxData ?? {};
+      if (session === page && isApplication && isDefault && frameId === this.frames.get(session)) {
         this.context = context.origin === ORIGIN ? context.id : undefined;
         this.applicationOpened();
       }
