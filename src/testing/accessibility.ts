@@ -7,7 +7,8 @@ export async function expectAccessible(page: Page, name: string): Promise<void> 
     await page.emulateMedia({ colorScheme, reducedMotion: 'reduce' });
     await expect(page.locator('html.dark')).toHaveCount(colorScheme === 'dark' ? 1 : 0);
     await page.evaluate(settleColours);
-    const { violations } = await new AxeBuilder({ page }).analyze();
+    // Otherwise each check opens a page of its own, which takes longer than the check.
+    const { violations } = await new AxeBuilder({ page }).setLegacyMode().analyze();
     const found = violations.flatMap(({ id, nodes }) =>
       nodes
         .filter(({ html }) => !isScrolledByTitle(id, html))
