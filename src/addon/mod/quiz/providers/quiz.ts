@@ -140,7 +140,8 @@ export class AddonModQuizProvider {
     siteId = this.sites.getCurrentSiteId(),
   ): Promise<AddonModQuizProgress> {
     const site = await this.site(siteId);
-    const progress = await site.call('mod_quiz_start_attempt', { quizid, preflightdata }, { timeout: PATIENCE });
+    // Where a whole class begins at once this takes long, and whoever gave up would lose that time from the attempt.
+    const progress = await site.call('mod_quiz_start_attempt', { quizid, preflightdata });
     // Without a connection the attempt has to be found again.
     await site.amendWsCache('mod_quiz_get_user_attempts', { quizid }, ({ attempts }) =>
       attempts.push(progress.attempt),
