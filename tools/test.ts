@@ -2,6 +2,7 @@ import { spawnSync } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { availableParallelism, totalmem } from 'node:os';
 import { join } from 'node:path';
+import { stripVTControlCharacters } from 'node:util';
 
 import type { JSONReport, JSONReportSuite } from '@playwright/test/reporter';
 
@@ -14,6 +15,8 @@ import { makePhoneProjects } from './phone';
 
 const UNIT_REPORT = join(ROOT, '.cache/unit.json');
 const E2E_REPORT = join(ROOT, '.cache/e2e.json');
+/** What was expected, and what was there. */
+const REASON_LINES = 8;
 const CORES = availableParallelism();
 const MOST_WORKERS = Math.max(1, Math.floor(totalmem() / 2 ** 30));
 const UNIT_WORKERS = Math.min(Math.ceil(CORES * 0.75), MOST_WORKERS);
@@ -60,13 +63,22 @@ function read<T>(report: string): T | undefined {
   return existsSync(report) ? JSON.parse(readFileSync(report, 'utf8')) : undefined;
 }
 
-/** Files, lines and names of those that passed only at the second try. */
-function findFlaky(suites: JSONReportSuite[] = []): string[] {
+/** What failed, also if only at the first try, and why: the end of the output is what most people read. */
+function describeFailures(suites: JSONReportSuite[] = []): string[] {
   return suites.flatMap(({ specs, suites: inner }) => [
-    ...specs
-      .filter(({ tests }) => tests.some(({ status }) => status === 'flaky'))
-      .map(({ file, line, title }) => `${file}:${line} ${title}`),
-    ...findFlaky(inner),
+    ...specs.flatMap(({ file, line, title, tests }) =>
+      tests
+        .filter(({ status }) => status === 'flaky' || status === 'unexpected')
+        .map(({ status, results }) => {
+          const reason = stripVTControlCharacters(results[0]?.error?.message ?? '').split('\n', REASON_LINES);
+
+          return [
+            `${status === 'flaky' ? 'Needed a second try' : 'Failed'}: ${file}:${line} ${title}`,
+            ...reason.filter(Boolean),
+          ].join('\n  ');
+        }),
+    ),
+    ...describeFailures(inner),
   ]);
 }
 
@@ -112,7 +124,7 @@ const screens = read<JSONReport>(E2E_REPORT);
 const { expected = 0, flaky = 0, unexpected = 0 } = screens?.stats ?? {};
 
 console.log(linted ? '' : 'The code has problems: see above.');
-findFlaky(screens?.suites).forEach((test) => console.log(`Needed a second try: ${test}`));
+describeFailures(screens?.suites).forEach((failure) => console.log(failure));
 console.log(
   `${(services?.numPassedTests ?? 0) + expected + flaky} passed, ${(services?.numFailedTests ?? 0) + unexpected} failed`,
 );
