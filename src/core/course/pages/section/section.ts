@@ -165,6 +165,10 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
   }
 
   async ngOnInit(): Promise<void> {
+    if (this.downloadCourseEnabled) {
+      // Later it could hide that the user has begun to download the course.
+      void this.download.showStatusOf(this.course.id);
+    }
     // Tabs that come late must not keep the contents waiting, but those that come soon come together with them.
     const options = Promise.race([
       this.optionsOfCourse.load(),
@@ -176,9 +180,6 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
     // A record from elsewhere than the user's own list knows nothing of the progress. The visit comes first, because it
     // makes answers stale that are under way.
     void Promise.resolve(visit).then(() => this.progress.load());
-    if (this.downloadCourseEnabled) {
-      void this.download.showStatusOf(this.course.id);
-    }
     void this.checkUpdates();
     // Work that had to wait is sent while the user reads.
     const result = await this.sync.sync(this.course.id).catch(() => undefined);
