@@ -101,9 +101,14 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
       items.length !== this.count || this.rows.some(({ item }, index) => !Object.is(item, items[this.first + index]));
 
     if (changed) {
-      // The new rows aren't what the user wanted to see.
-      if (this.place === 'end' || !this.count) {
+      if (!this.count) {
         this.place = this.coreVirtualForFromEnd ? 'end' : undefined;
+      } else if (this.place === 'end' && !this.coreVirtualForFromEnd) {
+        // Not the new rows are what the user wanted to see, but the last ones so far. They may just have got their texts.
+        if (this.scroller!.scrollTop > this.endTop - 2) {
+          this.keepPlace();
+        }
+        this.place = this.findPlace();
       }
       this.leaveMovedRow();
       const wanted = Math.max(this.rows.length, Math.ceil((1.5 * innerHeight) / this.averageHeight()));

@@ -67,6 +67,24 @@ test('ten thousand rows open at once and follow the user to the end', async ({ a
   expect(await list.count()).toBeLessThan(100);
 });
 
+test('whoever jumps to the end of a list stays there when it is read again in that moment', async ({ app, open }) => {
+  await open('Long list');
+  // Where all rows are equally high, no wrong guess takes the screen to the end.
+  await app.addStyleTag({ content: 'page-gallery-long-list p { display: none }' });
+  await app.locator('page-gallery-long-list ion-content').evaluate(async (content: HTMLIonContentElement) => {
+    const scroller = await content.getScrollElement();
+    const bringUp = (): void => {
+      const rows = [...content.querySelectorAll('ion-item')];
+      rows.find((row) => row.textContent!.includes('Person 9990'))!.click();
+    };
+    scroller.addEventListener('scroll', bringUp, { once: true });
+    scroller.scrollTop = scroller.scrollHeight;
+  });
+  await expect(app.getByText('Person 9989', { exact: true })).toBeInViewport();
+  await expect(app.getByText('Person 9990', { exact: true })).not.toBeAttached();
+  await expect(app.getByText('Person 10000', { exact: true })).toBeInViewport();
+});
+
 test('what plays in a long list is heard while the user scrolls on', async ({ app, open }) => {
   await open('Long list');
   const row = app.locator('page-gallery-long-list ion-item', { hasText: /^Person 2$/ });

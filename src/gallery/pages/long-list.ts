@@ -13,7 +13,7 @@ import { GALLERY_PARTS } from '../gallery-page';
     </ion-header>
     <ion-content>
       <ion-list>
-        <ion-item *coreVirtualFor="let row of rows; let index = index" button [detail]="false" (click)="chosen = index">
+        <ion-item *coreVirtualFor="let row of rows" button [detail]="false" (click)="bringUp(row)">
           <ion-label>
             <h2>Person {{ row }}</h2>
             @if (row % 3 === 0) {
@@ -25,6 +25,10 @@ import { GALLERY_PARTS } from '../gallery-page';
     </ion-content>`,
 })
 export class GalleryLongListPage {
-  protected readonly rows = Array.from({ length: 10000 }, (_, index) => index + 1);
-  protected chosen = -1;
+  protected rows = Array.from({ length: 10000 }, (_, index) => index + 1);
+
+  /** As a message does with its conversation. */
+  protected bringUp(row: number): void {
+    this.rows = [row, ...this.rows.filter((other) => other !== row)];
+  }
 }
