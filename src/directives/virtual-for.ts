@@ -104,7 +104,7 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
       if (!this.count) {
         this.place = this.coreVirtualForFromEnd ? 'end' : undefined;
       } else if (this.place === 'end' && !this.coreVirtualForFromEnd) {
-        // Not the new rows are what the user wanted to see, but the last ones so far. They may just have got their texts.
+        // The user wanted to see the last rows so far, which may have got their heights only now, and not the new ones.
         if (this.scroller!.scrollTop > this.endTop - 2) {
           this.keepPlace();
         }
