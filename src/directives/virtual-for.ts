@@ -110,6 +110,9 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
         }
         this.place = this.findPlace();
       }
+      if (this.scroller?.clientHeight) {
+        this.followScroll();
+      }
       this.leaveMovedRow();
       const wanted = Math.max(this.rows.length, Math.ceil((1.5 * innerHeight) / this.averageHeight()));
       const first = this.place === 'end' ? items.length : this.first + this.findShift(items);
@@ -194,7 +197,6 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
   /** Rows have got their real heights after they were built, or others in a narrower window. */
   private updateLayout(): void {
     if (this.scroller!.clientHeight) {
-      this.forgetOldEnd();
       this.followScroll();
       const { wanted } = this;
       this.wanted = undefined;
@@ -306,8 +308,9 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
     }
   }
 
-  /** A screen may have scrolled to a field that opens in a row. That stays so, though its event is yet to come. */
+  /** The user, or a screen whose field opens in a row, has scrolled. That stays so, though its event is yet to come. */
   private followScroll(): void {
+    this.forgetOldEnd();
     const { place } = this;
     if (typeof place === 'object' && !this.coreVirtualForFromEnd) {
       const { scrollTop } = this.scroller!;

@@ -67,22 +67,38 @@ test('ten thousand rows open at once and follow the user to the end', async ({ a
   expect(await list.count()).toBeLessThan(100);
 });
 
-test('whoever jumps to the end of a list stays there when it is read again in that moment', async ({ app, open }) => {
+test('whoever scrolls in a list that is read again in that moment sees what they have scrolled to', async ({
+  app,
+  open,
+}) => {
   await open('Long list');
-  // Where all rows are equally high, no wrong guess takes the screen to the end.
+  // Where all rows are equally high, no wrong guess moves the screen.
   await app.addStyleTag({ content: 'page-gallery-long-list p { display: none }' });
-  await app.locator('page-gallery-long-list ion-content').evaluate(async (content: HTMLIonContentElement) => {
-    const scroller = await content.getScrollElement();
+  const person = (number: number) => app.getByText(`Person ${number}`, { exact: true });
+  const content = app.locator('page-gallery-long-list ion-content');
+
+  // The last rows are built, but don't count yet.
+  await content.evaluate(async (element: HTMLIonContentElement) => {
+    const scroller = await element.getScrollElement();
     const bringUp = (): void => {
-      const rows = [...content.querySelectorAll('ion-item')];
+      const rows = [...element.querySelectorAll('ion-item')];
       rows.find((row) => row.textContent!.includes('Person 9990'))!.click();
     };
     scroller.addEventListener('scroll', bringUp, { once: true });
     scroller.scrollTop = scroller.scrollHeight;
   });
-  await expect(app.getByText('Person 9989', { exact: true })).toBeInViewport();
-  await expect(app.getByText('Person 9990', { exact: true })).not.toBeAttached();
-  await expect(app.getByText('Person 10000', { exact: true })).toBeInViewport();
+  await expect(person(9989)).toBeInViewport();
+  await expect(person(9990)).not.toBeAttached();
+  await expect(person(10000)).toBeInViewport();
+
+  // The list hasn't heard yet that it was scrolled.
+  await content.evaluate(async (element: HTMLIonContentElement) => {
+    const scroller = await element.getScrollElement();
+    scroller.scrollTop -= scroller.clientHeight;
+    element.querySelector('ion-item')!.click();
+  });
+  await expect(person(9985)).toBeInViewport();
+  await expect(person(10000)).not.toBeInViewport();
 });
 
 test('what plays in a long list is heard while the user scrolls on', async ({ app, open }) => {
