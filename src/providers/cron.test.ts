@@ -85,12 +85,16 @@ describe('CoreCronDelegate', () => {
     expect(events.filter((name) => name === 'slow')).toHaveLength(1);
   });
 
-  it('does not let a task that never ends stop the others', async () => {
+  it('does not let a task that never ends stop the others, nor keep offline work waiting', async () => {
     const last = vi.fn(async () => undefined);
+    const sync = vi.fn(async () => undefined);
     cron.registerHandler({ name: 'hangs', execute: () => new Promise(() => undefined) });
     cron.registerHandler({ name: 'last', execute: last });
+    cron.registerHandler({ name: 'sync', isSync: true, execute: sync });
 
-    await pass(5);
+    await pass(1);
+    expect(sync).toHaveBeenCalledOnce();
+    await pass(4);
     expect(last).toHaveBeenCalledOnce();
   });
 

@@ -101,11 +101,17 @@ export class CoreCronDelegate extends CoreDelegate<CoreCronHandler> {
     this.startTimer(FIRST_RUN_DELAY);
   }
 
-  /** While nobody is signed in, only the tasks run that send offline work. */
+  /**
+   * What the user has done is sent first: the site may leave the other tasks without an answer for minutes. While nobody
+   * is signed in, only the tasks run that send offline work.
+   */
   private getTasks(): CoreCronHandler[] {
-    return this.sites.isLoggedIn()
-      ? Object.values(this.getEnabledHandlers())
-      : this.getRegisteredHandlers().filter(({ isSync }) => isSync);
+    if (!this.sites.isLoggedIn()) {
+      return this.getRegisteredHandlers().filter(({ isSync }) => isSync);
+    }
+    const tasks = Object.values(this.getEnabledHandlers());
+
+    return [...tasks.filter(({ isSync }) => isSync), ...tasks.filter(({ isSync }) => !isSync)];
   }
 
   /** Devices also tell of a connection while the application starts. */
