@@ -37,6 +37,8 @@ interface Place<T> {
 const AWAY = 'core-row-away';
 /** In pixels, until a row has been measured. */
 const FIRST_GUESS = 60;
+/** The ends of the lists on a page, each in an element of its own. */
+const LISTS = new WeakMap<HTMLElement, Set<Comment>>();
 
 /**
  * Repeats a row for each entry of a long list, but only builds those near the screen:
@@ -112,6 +114,8 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
       }
       if (this.scroller?.clientHeight) {
         this.followScroll();
+        // After a jump the rows had no heights yet, and nothing tells of those when the list stays as high as before.
+        this.place ??= this.findPlace();
       }
       this.leaveMovedRow();
       const wanted = Math.max(this.rows.length, Math.ceil((1.5 * innerHeight) / this.averageHeight()));
@@ -130,6 +134,7 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
 
   ngOnDestroy(): void {
     this.kept?.view.destroy();
+    LISTS.get(this.scroller!)?.delete(this.anchor);
     this.scroller?.removeEventListener('scroll', this.onScroll);
     this.scroller?.removeEventListener('focusin', this.onFocus);
     this.resizes.disconnect();
@@ -179,6 +184,7 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
     const scroller = await findScroller(this.anchor.parentElement!);
     if (this.anchor.isConnected) {
       this.scroller = scroller;
+      LISTS.set(scroller, (LISTS.get(scroller) ?? new Set()).add(this.anchor));
       // The place of what the user reads is kept here.
       scroller.style.overflowAnchor = 'none';
       scroller.addEventListener('scroll', this.onScroll, { passive: true });
@@ -255,11 +261,24 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
     // What somebody is writing in a row stays in sight, whatever is added between that and the first row.
     const field = document.activeElement?.getBoundingClientRect();
     const busy = field && field.bottom > top && field.top < bottom ? this.rows.find(hasFocus) : undefined;
-    const row = busy ?? this.rows.find((candidate) => elementOf(candidate)!.getBoundingClientRect().bottom > top);
+    const read = this.isBelowOther(top)
+      ? undefined
+      : this.rows.find((candidate) => elementOf(candidate)!.getBoundingClientRect().bottom > top);
+    const row = busy ?? read;
     // At the start, what comes above the list is to be seen.
     const isKept = this.scroller!.scrollTop > 0 || this.coreVirtualForFromEnd || (busy && isTyping());
 
     return row && isKept ? this.placeOf(row) : undefined;
+  }
+
+  /** The user reads another list of the page. If both kept their places, each would take the other's steps for the user's. */
+  private isBelowOther(top: number): boolean {
+    return [...LISTS.get(this.scroller!)!].some(
+      (other) =>
+        other.isConnected &&
+        other.compareDocumentPosition(this.anchor) & Node.DOCUMENT_POSITION_FOLLOWING &&
+        other.parentElement!.getBoundingClientRect().bottom > top,
+    );
   }
 
   /**

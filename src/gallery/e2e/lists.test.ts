@@ -99,6 +99,16 @@ test('whoever scrolls in a list that is read again in that moment sees what they
   });
   await expect(person(9985)).toBeInViewport();
   await expect(person(10000)).not.toBeInViewport();
+
+  // The list is as high as before a jump, so nothing has told it how high the rows there are.
+  await content.evaluate(async (element: HTMLIonContentElement) => {
+    const scroller = await element.getScrollElement();
+    scroller.scrollTop = scroller.scrollHeight / 2;
+  });
+  await expect(person(5005)).toBeInViewport();
+  const { y } = (await person(5005).boundingBox())!;
+  await content.evaluate((element) => [...element.querySelectorAll('ion-item')].at(-1)!.click());
+  expect(Math.abs((await person(5005).boundingBox())!.y - y)).toBeLessThan(2);
 });
 
 test('what plays in a long list is heard while the user scrolls on', async ({ app, open }) => {
