@@ -88,7 +88,6 @@ test('who is blocked hears it at the next message, which stays to be copied, and
   const half = app.getByRole('textbox', { name: 'Half-written text' });
   await expect(half).toHaveValue('Half a mess');
   await expect(half).not.toBeEditable();
-  await app.screenshot({ path: 'test-results/half-message.png' });
 
   await app.goBack();
   await expect(app.getByRole('button', { name: /Are you there/ })).toBeVisible();

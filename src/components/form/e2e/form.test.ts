@@ -107,7 +107,6 @@ test('a lost answer, a silent site, a refusal at once and one later', async ({ a
   await expect(form(app).getByText('No such words')).toBeVisible();
   await expect(note(app)).toHaveValue('Bad word');
   await expect(note(app)).toHaveAccessibleDescription('Too rude');
-  await app.screenshot({ path: 'test-results/refused.png' });
   site.faults.clear();
   await note(app).fill('Good word');
   await save(app).click();
@@ -201,7 +200,6 @@ test("a colleague's newer version, also of files, and a change that two have mad
   await editing(app).getByRole('button', { name: 'Save changes' }).click();
   await expect(editing(app).getByText('Their osmosis')).toBeVisible();
   expect((await read()).message.replace(/<[^>]*>/g, '')).toContain('Their osmosis');
-  await app.screenshot({ path: 'test-results/conflict.png' });
   await open(app, 'Keep mine');
   await editing(app).getByRole('button', { name: 'Save changes' }).click();
   await expect(editing(app)).toHaveCount(0);
@@ -250,7 +248,6 @@ test("a colleague's newer version, also of files, and a change that two have mad
   await edit(next);
   await expect(message(next)).toHaveText('Osmosis, see file');
   await expect(editing(next).getByText('salt.txt')).toBeVisible();
-  await next.screenshot({ path: 'test-results/recovered.png' });
   await editing(next).getByRole('button', { name: 'Save changes' }).click();
   await expect(editing(next)).toHaveCount(0);
   await expect.poll(async () => (await read()).attachments?.map(({ filename }) => filename)).toEqual(['salt.txt']);
@@ -310,7 +307,6 @@ test('what waits goes out although somebody was changing it when the application
   await next.locator('page-core-mainmenu-more').getByRole('button', { name: 'Not sent yet' }).press('Enter');
   await open(next, 'Continue');
   await expect(text(next)).toHaveText('Second');
-  await next.screenshot({ path: 'test-results/continue.png' });
   await open(next, 'Post to forum');
   await expect(form(next)).toHaveCount(0);
   const forum = site.world.getModules('forum').find(({ name }) => name === 'Without end')!;

@@ -324,7 +324,6 @@ test('two devices assess the same, and the phase ends before the last word', asy
   await expect(theirs).toHaveText([/Less of the cat/, /Grade for Voice\s*2 out of 10/]);
   await expect(theirs.first()).toBeInViewport();
   await expect(theirs.first()).toBeFocused();
-  await app.screenshot({ path: 'test-results/assessment-conflict.png' });
   await theirs.last().getByRole('button', { name: 'Keep mine' }).click();
   await expect(theirs).toHaveCount(1);
   await theirs.getByRole('button', { name: 'Take this one' }).click();
@@ -343,7 +342,6 @@ test('two devices assess the same, and the phase ends before the last word', asy
   await expect(page.getByText('The assessment phase has ended.')).toBeVisible();
   await expect(page.getByRole('textbox')).toHaveCount(0);
   await expect(page.locator('core-offline-item')).toContainText('Bright');
-  await app.screenshot({ path: 'test-results/assessment-over.png' });
   await expect(page.getByRole('button', { name: 'Save assessment' })).toHaveCount(0);
 });
 
