@@ -98,7 +98,8 @@ test('an account that the site takes away opens no more without a login', async 
   await app.goto('about:blank');
   site.faults.set('*', { kind: 'error', errorcode: 'usersuspended', message: 'Your account is suspended.' });
   await app.goto(address);
-  await expect(app.getByText('Your account is suspended.')).toBeVisible();
+  // On a busy device the first screen may still stand behind it, and say the same.
+  await expect(app.getByRole('alertdialog')).toContainText('Your account is suspended.');
   await app.getByRole('button', { name: 'OK', exact: true }).click();
   site.faults.clear();
 
