@@ -110,7 +110,7 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
         if (this.scroller!.scrollTop > this.endTop - 2) {
           this.keepPlace();
         }
-        this.place = this.findPlace();
+        this.place = undefined;
       }
       if (this.scroller?.clientHeight) {
         this.followScroll();
@@ -261,10 +261,8 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
     // What somebody is writing in a row stays in sight, whatever is added between that and the first row.
     const field = document.activeElement?.getBoundingClientRect();
     const busy = field && field.bottom > top && field.top < bottom ? this.rows.find(hasFocus) : undefined;
-    const read = this.isBelowOther(top)
-      ? undefined
-      : this.rows.find((candidate) => elementOf(candidate)!.getBoundingClientRect().bottom > top);
-    const row = busy ?? read;
+    const isRead = (candidate: Row<T>): boolean => elementOf(candidate)!.getBoundingClientRect().bottom > top;
+    const row = busy ?? (this.isBelowOther(top) ? undefined : this.rows.find(isRead));
     // At the start, what comes above the list is to be seen.
     const isKept = this.scroller!.scrollTop > 0 || this.coreVirtualForFromEnd || (busy && isTyping());
 
