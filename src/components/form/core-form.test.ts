@@ -299,6 +299,79 @@ test('what is given up in a dialog over the page is gone from its form, in which
   expect(world.plan.title).toBe('Another one');
 });
 
+describe('work that goes on elsewhere', () => {
+  const open = async <Work extends object>(options: CoreFormOptions<Work>): Promise<CoreForm<Work>> => {
+    const form = makeForm<Work>({ saved: () => undefined, ...options });
+    await form.beginWithOptions();
+    return form;
+  };
+  const type = async (form: CoreForm<any>, change: object): Promise<void> => {
+    Object.assign(form.value, change);
+    form.noticeChanges();
+    await vi.waitFor(() => expect(form['isDraftStored']).toBe(true));
+  };
+  const offline = (isOffline: boolean): void => void (services.get(CoreAppProvider).isOnline = () => !isOffline);
+  const sendAll = () => services.get(CoreOfflineQueue).sendAll();
+  const step = (page: number): Step => ({ survey: 9, page, answers: {} });
+
+  test.each(['sent', 'waiting'])(
+    'what another form has finished is nothing that a new one changes: %s',
+    async (state) => {
+      const before = taken.length;
+      const options = { offline: services.get(SurveyOffline), value: step(0) };
+      const form = await open<Step>(options);
+      await type(form, { page: 1 });
+      const other = await open<Step>({ ...options, localId: form['record']!.localId });
+      expect(other.value.page).toBe(1);
+      offline(state === 'waiting');
+      Object.assign(other.value, { page: 2 });
+      await other.save();
+      await vi.waitFor(() => expect(form).toMatchObject({ value: { page: 0 }, isChanged: false, isWaiting: false }));
+      await type(form, { page: 3 });
+      await form.save();
+      offline(false);
+      await sendAll();
+      expect(taken.slice(before).map(({ page }) => page)).toEqual([2, 3]);
+    },
+  );
+
+  test('what waits is changed in another form, and then sent or given up', async () => {
+    const survey = services.get(SurveyOffline);
+    offline(true);
+    const { localId } = await survey.keep(step(1));
+    const options = { offline: survey, value: step(1), localId };
+    const [form, other] = [await open<Step>(options), await open<Step>(options)];
+    Object.assign(other.value, { page: 2 });
+    await other.save();
+    await vi.waitFor(() => expect(form).toMatchObject({ value: { page: 2 }, isChanged: false, isWaiting: true }));
+
+    const close = vi.fn();
+    form['options'].removed = close;
+    await services.get(CoreOfflineQueue).remove(other['record']!.item!);
+    await vi.waitFor(() => expect(close).toHaveBeenCalledTimes(1));
+  });
+
+  test('a newer text of the site is asked about before "Save" replaces it, also after other work and a restart', async () => {
+    const plans = services.get(PlanOffline);
+    const start = () => ({ value: { id: 3, ...world.plan }, isOnSite: true });
+    world.plan = { title: 'Choir', room: 'A' };
+    const form = await open<Plan>({ offline: plans, ...start() });
+    await type(form, { title: 'Duo' });
+
+    world.plan = { title: 'Trio', room: 'B' };
+    await form.begin(start());
+    await type(form, { title: 'Duet' });
+    const later = await open<Plan>({ offline: plans, ...start() });
+    const asked = { value: { title: 'Duet', room: 'B' }, problem: { theirs: { title: 'Trio' } } };
+    expect(later).toMatchObject(asked);
+    await services.get(SurveyOffline).keep(step(1));
+    await later['returnToPage']();
+    expect(later).toMatchObject(asked);
+    expect([await later.save(), later.refusals, world.plan.title]).toEqual([false, 1, 'Trio']);
+    expect([await later.save(), world.plan]).toEqual([true, { title: 'Duet', room: 'B' }]);
+  });
+});
+
 test('who leaves a text that finds no room is asked first, and nobody says that it is kept', async () => {
   const form = makeForm<Plan>({ offline: services.get(PlanOffline), value: { id: 4, title: '', room: '' } });
   await form.beginWithOptions();

@@ -159,7 +159,7 @@ export class CoreForm<Work extends object, Answer = any> {
         if (this.is('editing') && this.record?.item?.isSaved) {
           void this.showResult();
         } else if (this.is('editing') && this.record?.localId) {
-          // In a dialog over the page the user may have given up what stands here.
+          // In a dialog over the page the user may have given up or finished what stands here.
           void this.returnToPage();
         }
       },
@@ -357,6 +357,12 @@ export class CoreForm<Work extends object, Answer = any> {
     if (!this.is('editing') || this.isLocked) {
       return false;
     }
+    if (this.record!.see()) {
+      // What somebody else has written came while the user was away, and may stand out of sight.
+      this.refusals++;
+
+      return false;
+    }
     const wrong = Object.entries(this.options.check?.(this.value) ?? {}).filter(([, text]) => text);
     if (wrong.length) {
       const fields = wrong.map(([name, text]) => [name, this.translate.instant(text as string)]);
@@ -419,6 +425,7 @@ export class CoreForm<Work extends object, Answer = any> {
   }
 
   keepMine(path: string): void {
+    this.record!.see([path]);
     const { [path]: _, ...theirs } = this.problem?.theirs ?? {};
     this.problem = Object.keys(theirs).length ? { ...this.problem, theirs } : undefined;
   }
@@ -449,15 +456,19 @@ export class CoreForm<Work extends object, Answer = any> {
       if (!(await this.queue.remove(this.record!.item!))) {
         this.domUtils.showErrorModal('core.offline.sentmeanwhile', true);
       }
-      if (this.modal || !this.options.saved) {
-        this.close();
-      } else if (this.options.removed) {
-        this.options.removed();
-      } else {
-        await this.begin({ ...this.record!.start, localId: undefined });
-      }
+      await this.leaveRemoved();
     } catch (error) {
       this.domUtils.showErrorModal(error);
+    }
+  }
+
+  private async leaveRemoved(): Promise<void> {
+    if (this.modal || !this.options.saved) {
+      this.close();
+    } else if (this.options.removed) {
+      this.options.removed();
+    } else {
+      await this.begin({ ...this.record!.start, localId: undefined });
     }
   }
 
@@ -709,10 +720,14 @@ export class CoreForm<Work extends object, Answer = any> {
   private async returnToPage(): Promise<void> {
     const { record, noticedContent } = this;
     if (record && this.is('editing') && this.isDraftStored) {
-      const content = (await record.read()) ?? record.savedContent;
+      const content = await record.readNews();
       const isCurrent = record === this.record && noticedContent === this.describeContent();
-      if (isCurrent && !isSame(content, this.content)) {
+      if (isCurrent && record.isGone) {
+        await this.leaveRemoved();
+      } else if (isCurrent && content && !isSame(content, this.content)) {
         this.adoptStored(content);
+      } else if (isCurrent) {
+        this.isRecovered &&= !!record.item?.draft;
       }
     }
     this.holdItem();
@@ -732,6 +747,7 @@ export class CoreForm<Work extends object, Answer = any> {
         this.refusals += Number(this.isSeen);
       }
     }
+    await this.returnToPage();
   }
 
   /** Stops editing the current item. What isn't saved is kept as a draft, so the user isn't asked. */
@@ -794,6 +810,7 @@ export class CoreForm<Work extends object, Answer = any> {
   /** Shows this content as one without unsaved changes. */
   private showAsSaved(content: CoreFormContent<Work>): void {
     this.record!.savedContent = content;
+    this.record!.see();
     this.fill(content);
     this.noticedContent = this.describeContent();
     this.isDraftStored = true;

@@ -34,6 +34,10 @@ export interface CoreFormContent<Work> {
   files: CoreAttachment[];
 }
 
+interface StoredContent<Work> extends CoreFormContent<Work> {
+  isSaved: boolean;
+}
+
 /**
  * Reads and stores the offline item that a form edits, and merges the user's version of it with what others have
  * changed. Its operations run one after the other.
@@ -61,6 +65,13 @@ export class CoreFormRecord<Work extends object> {
    * nobody has changed anything.
    */
   private readonly outdated = new Map<string, unknown>();
+  /**
+   * What `base` had before, by path, where others have changed what the user has changed, too, and the user may not have
+   * seen that yet. A draft is stored with these values, so that its next form asks again.
+   */
+  private readonly unseen = new Map<string, unknown>();
+  /** What the device had when the form last took over or stored something. */
+  private known?: StoredContent<Work>;
   private releaseFiles: () => void = () => undefined;
   /** Files that the user has chosen. Copies of them are stored, so the originals are deleted in the end. */
   private readonly chosen: CoreAttachment[] = [];
@@ -91,23 +102,29 @@ export class CoreFormRecord<Work extends object> {
   read(): Promise<CoreFormContent<Work> | undefined> {
     return this.enqueue(async () => {
       await this.findItem();
-      const { item, start } = this;
-      if (!item) {
-        return undefined;
-      }
-      if (item.isSaved) {
-        this.savedContent = contentOf(start.complete?.(item) ?? item);
-      }
-      const found = contentOf(item.draft ?? this.savedContent);
-      this.holdFiles(found.files);
 
-      return found;
+      return this.takeStored();
     });
+  }
+
+  /** Gives what the form has to show in place of its content, because another form has changed or sent the item. */
+  readNews(): Promise<CoreFormContent<Work> | undefined> {
+    return this.enqueue(async () => {
+      await this.findItem();
+
+      return this.isGone || isSame(this.stored, this.known) ? undefined : (this.takeStored() ?? this.savedContent);
+    });
+  }
+
+  /** The saved work that the form shows was given up on another screen, or another window has sent it. */
+  get isGone(): boolean {
+    return !!this.known?.isSaved && !this.localId;
   }
 
   /** The form shows the stored version now, so the next change starts from the same version on the site as that one. */
   adoptStoredBase(): void {
     this.base = this.item?.base ?? this.base;
+    this.unseen.clear();
   }
 
   /**
@@ -121,8 +138,9 @@ export class CoreFormRecord<Work extends object> {
     return this.enqueue(async () => {
       const base = await this.findNewestBase(known);
       const { localId, page } = this;
-      const written = await this.access.write(work, { localId, files, base, page });
+      const written = await this.access.write(work, { localId, files, base: this.withoutUnseen(base), page });
       this.localId = written.localId;
+      this.known = { work, files: written.files, isSaved: !!this.item?.isSaved };
       this.chosen.push(...files);
 
       return written.files;
@@ -145,6 +163,7 @@ export class CoreFormRecord<Work extends object> {
       this.chosen.push(...files);
       this.holdFiles(item.files);
       this.savedContent = { work, files: item.files };
+      this.known = { ...this.savedContent, isSaved: true };
 
       return item;
     });
@@ -160,6 +179,7 @@ export class CoreFormRecord<Work extends object> {
       if (this.localId) {
         await this.access.discard(this.localId);
         await this.findItem();
+        this.known = this.stored;
       }
 
       return this.savedContent;
@@ -192,6 +212,9 @@ export class CoreFormRecord<Work extends object> {
     const changes = Object.entries(differences(own, newest.work)).filter(isNews);
     const onSite = changes.reduce((work, [path, value]) => replaceAt(work, path, value), base.work);
     const { value: work, theirs } = mergeVersions(shown.work, base.work, onSite);
+    Object.keys(theirs)
+      .filter((path) => !this.unseen.has(path))
+      .forEach((path) => this.unseen.set(path, valueAt(base.work, path)));
     const mergeFiles = (files?: CoreAttachment[]): CoreAttachment[] =>
       isSame(files, base.files) ? newest.files! : files!;
     const seen = Object.fromEntries(
@@ -237,12 +260,55 @@ export class CoreFormRecord<Work extends object> {
     return !isGoneBy;
   }
 
+  /**
+   * The user decides about what others have written, or is led to it.
+   *
+   * @returns Whether any of it was new to them.
+   */
+  see(paths = [...this.unseen.keys()]): boolean {
+    return paths.filter((path) => this.unseen.delete(path)).length > 0;
+  }
+
   /** Called when the form edits something else or closes. */
   end(): void {
     void this.enqueue(async () => {
       this.releaseFiles();
       this.access.clearTmpFiles(this.chosen);
     });
+  }
+
+  private get stored(): StoredContent<Work> | undefined {
+    const { item } = this;
+
+    return item && { ...contentOf(item.draft ?? item), isSaved: item.isSaved };
+  }
+
+  private takeStored(): CoreFormContent<Work> | undefined {
+    const { item } = this;
+    this.known = this.stored;
+    if (!item) {
+      return undefined;
+    }
+    if (item.isSaved) {
+      this.takeSaved(item);
+    }
+    const found = contentOf(item.draft ?? this.savedContent);
+    this.holdFiles(found.files);
+
+    return found;
+  }
+
+  private takeSaved(item: CoreOfflineItem<Work>): void {
+    this.savedContent = contentOf(this.start.complete?.(item) ?? item);
+  }
+
+  private withoutUnseen(base?: CoreOfflineBase<Work>): CoreOfflineBase<Work> | undefined {
+    return (
+      base && {
+        ...base,
+        work: [...this.unseen].reduce((work, [path, value]) => replaceAt(work, path, value), base.work),
+      }
+    );
   }
 
   /**
@@ -277,13 +343,22 @@ export class CoreFormRecord<Work extends object> {
   private async findItem(known = this.base): Promise<CoreOfflineBase<Work> | undefined> {
     const { localId, start, item: before } = this;
     const found = await this.access.open(localId ?? start.localId);
-    const item = found?.unreadable === undefined ? found : undefined;
     // Who gives up a change without having seen what it changes begins something new.
     const isSeen = this.savedContent.work !== start.value;
+    const isFinished = !!localId && !isSeen && this.access.isNew && !!found?.isSaved;
+    if (isFinished) {
+      // Another form has saved what was begun here, so this one goes on to the next.
+      start.localId = undefined;
+    }
+    const item = found?.unreadable === undefined && !isFinished ? found : undefined;
     const isOnSite = !!localId && isSeen && this.access.wasSent(localId);
     this.item = item;
     this.localId = item?.localId ?? (isOnSite ? localId : undefined);
     if (item?.isSaved) {
+      if (before?.isSaved && !isSame(contentOf(item), contentOf(before))) {
+        // It was changed in another form, and may be on the site before this one shows it.
+        this.takeSaved(item);
+      }
       // The site may have got an earlier version of the item since.
       const earlier = before?.isSaved ? before.base : undefined;
 

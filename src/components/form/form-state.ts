@@ -136,6 +136,9 @@ export class CoreFormStateComponent implements DoCheck {
     // A field that has come just now gets its message a little later.
     const field = marked ?? this.wrongFields.map(([path]) => findField(this.place, path)).find((found) => found);
 
-    return field ? controlOf(field) : this.element.querySelector('.core-warning-card');
+    // Above what others have written may stand that an old draft is shown.
+    return field
+      ? controlOf(field)
+      : this.element.querySelector<HTMLElement>(this.hasTheirs ? 'div.core-warning-card' : '.core-warning-card');
   }
 }

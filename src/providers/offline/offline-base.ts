@@ -14,6 +14,8 @@ import { CoreOfflineTaken } from './taken';
 export interface CoreOfflineFormAccess<Work> {
   /** Says what the form is about. Forms with the same key edit the same work. */
   key: string;
+  /** There can be any number of such things, so what was saved once isn't what the next form writes. */
+  isNew: boolean;
   open(localId?: number): Promise<CoreOfflineItem<Work> | undefined>;
   write(work: Work, options: CoreOfflineOptions): ReturnType<CoreOfflineStore['keepDraft']>;
   keep(work: Work, options: CoreOfflineOptions): Promise<CoreOfflineItem<Work>>;
@@ -93,10 +95,12 @@ export abstract class CoreOfflineBaseProvider<
     const { files, queue, store, uploader, component } = this;
     // New work usually has no key, since there can be any number. While it is being written, it is known by what it is
     // about.
-    const key = String(this.keyOf(first) ?? `new ${JSON.stringify(about ?? this.syncIdOf(first))}`);
+    const ownKey = this.keyOf(first);
+    const key = String(ownKey ?? `new ${JSON.stringify(about ?? this.syncIdOf(first))}`);
 
     return {
       key,
+      isNew: ownKey === undefined,
       open: async (localId) => {
         await store.spareNewer(siteId, { component, localId, key, format: this });
 
