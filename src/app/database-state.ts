@@ -5,6 +5,8 @@ import { distinctUntilChanged, filter, fromEvent, merge, switchMap, throttleTime
 import { CorePipesModule } from '.@pipes/pipes.module';
 import type { DatabaseFailure } from '@platform/database/protocol';
 import { WebDatabases, type WebDatabasesState } from '@platform/database/web-databases';
+import { CoreEventsProvider } from '@providers/events';
+import { CoreOfflineTaken } from '@providers/offline/taken';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
@@ -42,6 +44,7 @@ const FULL_NOTICE_PAUSE_MS = 300000;
 export class CoreDatabaseStateComponent {
   private readonly databases = inject(WebDatabases);
   private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly events = inject(CoreEventsProvider);
   private readonly sites = inject(CoreSitesProvider);
   private readonly cover = viewChild.required<ElementRef<HTMLDialogElement>>('cover');
   private wasReady = false;
@@ -121,13 +124,21 @@ export class CoreDatabaseStateComponent {
     }
   }
 
-  /** The other tab may have changed the account: what this page shows is no good then. */
+  /**
+   * The other tab may have changed the account: what this page shows is no good then. Otherwise the user may have gone on
+   * there with what they write here.
+   */
   private async compareSessions(): Promise<void> {
     // The answer comes when everything that had been waiting is written.
     const siteId = await this.sites.getStoredCurrentSiteId().catch(() => '');
 
     if (siteId !== this.sites.getCurrentSiteId()) {
       location.reload();
+    } else if (siteId) {
+      const anything = { component: '', syncId: '' };
+      [CoreOfflineTaken.CHANGED, CoreOfflineTaken.SETTLED].forEach((name) =>
+        this.events.trigger(name, anything, siteId),
+      );
     }
   }
 }

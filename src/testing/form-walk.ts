@@ -148,7 +148,8 @@ export async function walkForms<Work extends object>(walk: FormWalk<Work>): Prom
           // What has come meanwhile stands there, too.
           shown().forEach((other) => known.add(other));
           shared.begin(text, known);
-          if ((await form.save()) || form.isWaiting) {
+          // What is only a draft may go with the application.
+          if ((await form.save()) || (form.isWaiting && !form.isChanged)) {
             shared.save(text);
           }
           shown().forEach((other) => known.add(other));

@@ -480,7 +480,11 @@ export class CoreLoader<T, Choices = unknown, Answer = T, Load extends CoreLoad<
   }
 
   private isFollowed({ component, syncId }: CoreOfflineChange): boolean {
-    return this.followedWork.has(followedKey(component, syncId)) || this.followedWork.has(followedKey(component));
+    const { followedWork } = this;
+
+    return component
+      ? followedWork.has(followedKey(component, syncId)) || followedWork.has(followedKey(component))
+      : followedWork.size > 0;
   }
 
   private handleFailure(error: unknown, request: number, isUserWaiting: boolean): void {

@@ -81,6 +81,7 @@ export interface CoreOfflineProblem {
 
 /** What the queue's events carry. */
 export interface CoreOfflineChange {
+  /** Empty when it may be any work, because another tab has had the databases. */
   component: string;
   syncId: number | string;
   /** The site has taken something, and `SETTLED` follows once the rest was sent. Screens ask the site only then. */

@@ -158,6 +158,6 @@ export class CoreOfflineList<Work extends object, Id extends number | string = n
   }
 
   private isOwn({ component, syncId }: CoreOfflineChange): boolean {
-    return component === this.options.offline.component && syncId === this.options.getSyncId();
+    return !component || (component === this.options.offline.component && syncId === this.options.getSyncId());
   }
 }

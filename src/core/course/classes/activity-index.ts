@@ -54,7 +54,7 @@ export abstract class CoreCourseActivityIndexBaseComponent<Instance extends { na
     this.moduleName = this.module?.modnametranslated ?? '';
 
     const isOwn = ({ component, syncId }: CoreOfflineChange): boolean =>
-      this.getWorkSources().some(([sync, id]) => component === sync.component && syncId === id);
+      !component || this.getWorkSources().some(([sync, id]) => component === sync.component && syncId === id);
     this.syncObservers = [
       this.events.on(CoreOfflineQueue.CHANGED, (change) => isOwn(change) && this.offlineChanged(), this.siteId),
       this.events.on(

@@ -94,6 +94,73 @@ test.describe('on a wide screen', () => {
   });
 });
 
+test('a reply that is finished in another tab is there once, and the first tab begins anew', async ({
+  app,
+  site,
+  openCourse,
+  openFromMenu,
+}) => {
+  const { instance } = site.world.getModules('forum').find(({ name }) => name === FORUM)!;
+  const replies = async (): Promise<string[]> => {
+    const list = { forumid: instance, sortorder: 1, from: 0, count: 5 };
+    const { discussions } = await site.callAs('ada', 'mod_forum_get_discussions', list);
+    const { discussion: discussionid } = discussions.find(({ subject }) => subject === SALT)!;
+    const { posts } = await site.callAs('ada', 'mod_forum_get_discussion', { discussionid });
+
+    return posts.map(({ message }) => message.replace(/<[^>]*>/g, '')).filter((text) => /^Reply/.test(text));
+  };
+  const shown = (tab: Page) => editor(tab).filter({ visible: true });
+  const finish = async (tab: Page, text: string): Promise<void> => {
+    await shown(tab).fill(text);
+    await tab.getByRole('button', { name: 'Post to forum' }).filter({ visible: true }).click();
+    await expect(shown(tab)).toHaveCount(0);
+  };
+  const useHere = (tab: Page) => tab.getByRole('button', { name: 'Use it here' }).click();
+  await openCourse(COURSE);
+  await open(app, FORUM);
+  await open(app, SALT);
+  await answer(app, 'We tried it');
+  await editor(app).fill('Reply');
+  await expectKept(app);
+
+  // In another tab of the main menu.
+  await openFromMenu('Not sent yet');
+  await open(app, 'Continue');
+  await expect(shown(app)).toHaveText('Reply');
+  await finish(app, 'Reply 1');
+  await app.getByRole('tab', { name: 'Dashboard' }).click();
+  await expect(shown(app)).toHaveText('');
+  await shown(app).fill('Reply, half');
+  await expectKept(app);
+
+  // In another tab of the browser.
+  const second = await app.context().newPage();
+  await second.goto(app.url());
+  await useHere(second);
+  await second.getByRole('tab', { name: 'More' }).click();
+  await second.getByRole('button', { name: 'Not sent yet' }).click();
+  await open(second, 'Continue');
+  await finish(second, 'Reply 2');
+  await useHere(app);
+  await expect(shown(app)).toHaveText('');
+
+  // What waits, and is sent there.
+  await app.context().setOffline(true);
+  await finish(app, 'Reply 3');
+  await post(app, 'Reply 3')
+    .getByRole('button', { name: /^Options/ })
+    .click();
+  await app.getByRole('menuitem', { name: 'Edit' }).click();
+  await expect(shown(app)).toHaveText('Reply 3');
+  await useHere(second);
+  await app.context().setOffline(false);
+  await expect.poll(replies).toEqual(['Reply 1', 'Reply 2', 'Reply 3']);
+  await useHere(app);
+  await expect(shown(app)).toHaveCount(0);
+  await expect(post(app, 'Reply 3').getByText('Not sent yet')).toHaveCount(0);
+  expect(await replies()).toEqual(['Reply 1', 'Reply 2', 'Reply 3']);
+});
+
 test('a private reply stays private when it is kept, changed and sent later', async ({ app, site, openCourse }) => {
   const { instance } = site.world.getModules('forum').find(({ name }) => name === FORUM)!;
   const findSalt = async () => {
