@@ -205,8 +205,16 @@ test('who saves over the grade of a colleague is told first', async ({ app, site
   const others = { assignid: assign, userid: user, grade: 11, attemptnumber: 0, timemodified, editid: 'other' };
   await site.callAs('jonas', 'mod_assign_save_grade', others);
 
+  const release = site.hold('mod_assign_get_submission_status');
   await field(app).press('Enter');
   await expect(review(app)).toContainText('Jonas Lind has graded this since you opened it: 11 / 20.');
+  // Until it is known what stands there, nothing is taken that would be lost or replace it.
+  await expect(review(app).getByRole('button', { name: 'Sending' })).toBeDisabled();
+  await field(app).press('5');
+  await field(app).press('Enter');
+  await expect(field(app)).toBeFocused();
+  release();
+  await expect(review(app).getByRole('button', { name: 'Save' })).toBeEnabled();
   await expect(field(app)).toHaveValue('19');
   expect(gradesAt(site.world).find((grade) => grade.user === user)!.grade).toBe(11);
   await review(app).getByRole('button', { name: 'Save' }).click();
@@ -294,6 +302,7 @@ test('a grade waits for nobody, and never lands on a text that its giver has not
   await field(app).press('Enter');
   await expect(review(app)).toContainText('What you went by has changed meanwhile.');
   expect(gradesAt(site.world).filter(({ user, grade }) => user === omar && grade === 9)).toEqual([]);
+  await expect(review(app).getByRole('button', { name: 'Save' })).toBeEnabled();
   site.faults.set('mod_assign_save_grade', { kind: 'stall' });
   await field(app).press('Enter');
   await expect(row(app, 'عمر').getByText('Graded', { exact: true })).toBeVisible();
