@@ -242,6 +242,13 @@ test('who saves over the grade of a colleague is told first', async ({ app, site
   await expect(review(app).getByText('By Jonas')).toBeVisible();
   await expect(review(app).getByText('By Ada')).toBeVisible();
   expect(known.comment).toBe('By Jonas');
+
+  // It would be refused each time, so there is only the way to where one decides.
+  await app.goBack();
+  await app.getByRole('button', { name: /could not be sent/i }).click();
+  const unsent = app.locator('page-core-mainmenu-unsent');
+  await expect(unsent.getByRole('button', { name: 'View' })).toBeVisible();
+  await expect(unsent.getByRole('button', { name: 'Try again' })).toHaveCount(0);
 });
 
 test('a comment that is written while the grade is on its way is not taken for saved', async ({
