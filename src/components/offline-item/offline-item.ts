@@ -73,7 +73,9 @@ export class CoreOfflineItemComponent implements OnChanges, OnDestroy {
 
   /** Somebody has changed the same: without a decision the site would refuse this again. */
   protected get hasConflict(): boolean {
-    return !!Object.keys(this.item.problem?.theirs ?? {}).length;
+    const { theirs = {}, isOutdated } = this.item.problem ?? {};
+
+    return !!isOutdated || !!Object.keys(theirs).length;
   }
 
   /** Opens the form again in which it was being written. */

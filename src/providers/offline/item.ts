@@ -73,6 +73,8 @@ export interface CoreOfflineProblem {
   /** The messages for single fields, and the values that somebody else has given them meanwhile. */
   fields?: Record<string, string>;
   theirs?: Record<string, unknown>;
+  /** It was made from an old version, so the site would refuse it each time. */
+  isOutdated?: boolean;
   /** What is left of a form that is no longer there: it can be copied, but not sent. */
   isOrphan?: boolean;
   /** Since when sending has failed because of an error of the site, in milliseconds. */

@@ -191,7 +191,10 @@ export class CoreOfflineSender {
    * Stores why the site has not taken the work. Rejects when the site hasn't looked at it, so that the rest of the work
    * waits, too.
    */
-  private async keepFailure({ row, rows, site, siteId, item }: OfflineDelivery, error: unknown): Promise<Sent> {
+  private async keepFailure(
+    { row, rows, site, siteId, item, feature }: OfflineDelivery,
+    error: unknown,
+  ): Promise<Sent> {
     const isBlocked = error instanceof CoreNetworkError && (await this.canReach(site));
     if (canSendLater(error) && !isBlocked) {
       throw error;
@@ -217,7 +220,16 @@ export class CoreOfflineSender {
       const { since }: Partial<CoreOfflineProblem> = parse(row.problem) ?? {};
       // A connection may break for a moment. Only what doesn't get through again needs an explanation.
       const isBreak = isBlocked && error.errorcode === 'networkerror' && since === undefined;
-      const problem = { message: isBreak ? undefined : message, name, text, link, fields, theirs, since: since ?? now };
+      const problem: Partial<CoreOfflineProblem> = {
+        message: isBreak ? undefined : message,
+        name,
+        text,
+        link,
+        fields,
+        theirs,
+        isOutdated: (isRefused && feature.outdatedCodes.includes(error.errorcode)) || undefined,
+        since: since ?? now,
+      };
       await rows.keepProblem(row.callid, problem, isRefused);
       if (!isRefused) {
         return isBlocked ? 'blocked' : error instanceof CoreWSError ? 'failed' : 'failedAlone';

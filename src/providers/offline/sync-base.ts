@@ -77,6 +77,12 @@ export abstract class CoreSyncBaseProvider<Work extends object, Id extends numbe
   readonly areIndependent: boolean = false;
 
   /**
+   * Codes with which the site refuses work because something newer stands there. They are for versions that the feature
+   * compares itself: the values of others (`theirs`) need none.
+   */
+  readonly outdatedCodes: readonly string[] = [];
+
+  /**
    * Turns parameters of the call into work. It is needed where they have other names or another form, so that what
    * somebody else has written is shown at the right field.
    */

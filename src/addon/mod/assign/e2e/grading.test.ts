@@ -205,8 +205,16 @@ test('who saves over the grade of a colleague is told first', async ({ app, site
   const others = { assignid: assign, userid: user, grade: 11, attemptnumber: 0, timemodified, editid: 'other' };
   await site.callAs('jonas', 'mod_assign_save_grade', others);
 
+  const release = site.hold('mod_assign_get_submission_status');
   await field(app).press('Enter');
   await expect(review(app)).toContainText('Jonas Lind has graded this since you opened it: 11 / 20.');
+  // Until it is known what stands there, nothing is taken that would be lost or replace it.
+  await expect(review(app).getByRole('button', { name: 'Sending' })).toBeDisabled();
+  await field(app).press('5');
+  await field(app).press('Enter');
+  await expect(field(app)).toBeFocused();
+  release();
+  await expect(review(app).getByRole('button', { name: 'Save' })).toBeEnabled();
   await expect(field(app)).toHaveValue('19');
   expect(gradesAt(site.world).find((grade) => grade.user === user)!.grade).toBe(11);
   await review(app).getByRole('button', { name: 'Save' }).click();
@@ -234,6 +242,13 @@ test('who saves over the grade of a colleague is told first', async ({ app, site
   await expect(review(app).getByText('By Jonas')).toBeVisible();
   await expect(review(app).getByText('By Ada')).toBeVisible();
   expect(known.comment).toBe('By Jonas');
+
+  // It would be refused each time, so there is only the way to where one decides.
+  await app.goBack();
+  await app.getByRole('button', { name: /could not be sent/i }).click();
+  const unsent = app.locator('page-core-mainmenu-unsent');
+  await expect(unsent.getByRole('button', { name: 'View' })).toBeVisible();
+  await expect(unsent.getByRole('button', { name: 'Try again' })).toHaveCount(0);
 });
 
 test('a comment that is written while the grade is on its way is not taken for saved', async ({
@@ -294,6 +309,7 @@ test('a grade waits for nobody, and never lands on a text that its giver has not
   await field(app).press('Enter');
   await expect(review(app)).toContainText('What you went by has changed meanwhile.');
   expect(gradesAt(site.world).filter(({ user, grade }) => user === omar && grade === 9)).toEqual([]);
+  await expect(review(app).getByRole('button', { name: 'Save' })).toBeEnabled();
   site.faults.set('mod_assign_save_grade', { kind: 'stall' });
   await field(app).press('Enter');
   await expect(row(app, 'عمر').getByText('Graded', { exact: true })).toBeVisible();

@@ -48,6 +48,8 @@ export class AddonModAssignSyncProvider extends CoreSyncBaseProvider<AddonModAss
     }
   }
 
+  override readonly outdatedCodes = ['grademodified', 'submissionmodified'];
+
   override toWork = ({ plugindata }: { plugindata?: AddonModAssignPluginData }): Partial<AddonModAssignWork> => ({
     typed: toFields(plugindata ?? {}),
   });

@@ -13,6 +13,7 @@ import { type AddonModLessonAnswerWork, type AddonModLessonWork, AddonModLessonO
 @Injectable({ providedIn: 'root' })
 export class AddonModLessonSyncProvider extends CoreSyncBaseProvider<AddonModLessonWork> {
   protected readonly offline = inject(AddonModLessonOfflineProvider);
+  override readonly outdatedCodes = ['lessonchanged', 'wentonelsewhere'];
   private readonly lessons = inject(AddonModLessonProvider);
   private readonly memory = inject(AddonModLessonMemoryProvider);
 

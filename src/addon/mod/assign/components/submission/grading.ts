@@ -63,6 +63,8 @@ export class AddonModAssignGrading implements OnDestroy {
     saved: (answer, { values }) => this.saved(values, answer),
     asksBeforeLeaving: true,
   });
+  /** What is typed now would be lost, and whoever saves again can't know yet what the site says. */
+  isSubmitting = false;
   /** The user has asked for it in the field itself. */
   readonly saveRequested = new Subject<void>();
 
@@ -84,7 +86,6 @@ export class AddonModAssignGrading implements OnDestroy {
   private username = '';
   /** What the fields show of it. */
   private typed?: AddonModAssignTypedGrade;
-  private submitting: Promise<any> = Promise.resolve();
   /** What the fields showed when it was saved. */
   private sent = { entries: this.given, drafts: {} as AddonModAssignFeedbackDrafts };
 
@@ -188,13 +189,18 @@ export class AddonModAssignGrading implements OnDestroy {
   /**
    * Saves what was changed, and nothing else. Rejects when an entry is wrong.
    *
-   * @returns False when the site refuses it.
+   * @returns False when the site refuses it, or the last time isn't over.
    */
-  submit(): Promise<boolean> {
-    // After a refusal the next tap waits until it is known what the site has.
-    this.submitting = this.submitting.catch(() => undefined).then(() => this.submitNow());
-
-    return this.submitting;
+  async submit(): Promise<boolean> {
+    if (this.isSubmitting) {
+      return false;
+    }
+    this.isSubmitting = true;
+    try {
+      return await this.submitNow();
+    } finally {
+      this.isSubmitting = false;
+    }
   }
 
   private async submitNow(): Promise<boolean> {
