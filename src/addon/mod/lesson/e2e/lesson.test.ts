@@ -105,6 +105,7 @@ test('the last second of an only try', async ({ app, context, site, openCourse }
   await player(app).locator('[contenteditable=true]').fill('I keep to starboard');
   await context.setOffline(true);
   await expect(player(app).getByText('Your answer is on this device.')).toBeVisible();
+  await expect(player(app).locator('[contenteditable=true]')).toHaveText('I keep to starboard');
   await expect(app.getByText('Time is up')).toBeVisible();
   await context.setOffline(false);
   await expect(player(app).getByText('Your attempt is over')).toBeVisible();

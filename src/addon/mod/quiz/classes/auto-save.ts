@@ -3,6 +3,7 @@ import { BehaviorSubject, type Observable } from 'rxjs';
 
 import type { CoreLoggerProvider } from '@providers/logger';
 import type { CoreNavigatorProvider } from '@providers/nav/navigator';
+import { isCovered } from '@providers/nav/screen-lock';
 
 import type { AddonModQuizRecord } from '../server';
 
@@ -129,16 +130,26 @@ export class AddonModQuizAutoSave {
     }
   }
 
-  /** A popover takes the focus, and nobody who is typing may lose a word to it. The button is there meanwhile. */
-  private tellOnce(): void {
-    const tell = (): unknown =>
-      setTimeout(() => this.quiz && this.failed.value && this.showAutoSaveError(), CHECK_CHANGES_INTERVAL);
-    const focused = document.activeElement;
-    if (this.page.contains(focused) && focused?.matches('input, textarea, select, [contenteditable="true"]')) {
-      focused.addEventListener('focusout', tell, { once: true });
-    } else {
-      tell();
+  /**
+   * A popover takes the focus, and nobody who is typing may lose a word to it. Over a dialog it would take the first tap,
+   * and say "Go on" where that says why the user can't. The button is there meanwhile.
+   */
+  private async tellOnce(): Promise<void> {
+    // One dialog may make room for the next, as that of a page that loads does for its error.
+    for (let free = 0; free < 2; free = this.isBusy() ? 0 : free + 1) {
+      await new Promise((resolve) => setTimeout(resolve, CHECK_CHANGES_INTERVAL / 2));
+      if (!this.quiz || !this.failed.value) {
+        return;
+      }
     }
+    this.showAutoSaveError();
+  }
+
+  private isBusy(): boolean {
+    const focused = document.activeElement;
+    const isField = focused?.matches('input, textarea, select, [contenteditable="true"]');
+
+    return (isField && this.page.contains(focused)) || isCovered(this.page) || !!document.querySelector('ion-loading');
   }
 
   private readonly touch = ({ target }: Event): void => {
@@ -176,7 +187,7 @@ export class AddonModQuizAutoSave {
     } else if (this.quiz) {
       if (!this.failed.value) {
         this.zone.run(() => this.failed.next(true));
-        this.tellOnce();
+        void this.zone.runOutsideAngular(() => this.tellOnce());
       }
       this.setAutoSaveTimer();
     }

@@ -7,6 +7,7 @@ import { CoreFeaturesProvider } from '@providers/features';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
+import { CoreSyncProvider } from '@providers/sync';
 import { PracticeError } from '@site/practice';
 import { PracticeSite } from '@site/server';
 
@@ -250,4 +251,50 @@ test('an attempt whose time was up without a connection is handed in as soon as 
   expect(timefinish).toBeGreaterThan(0);
   expect(questions[1].response['answer']).toBe('Osmosis');
   expect(await services.get(AddonModQuizOfflineProvider).getItem(quiz.id, attempt.id)).toBeUndefined();
+});
+
+test('an attempt that was left is handed in once its last answers come after the time, and never before', async () => {
+  const { data } = findByName(site.world, 'For the train').module;
+  const isHandedIn = async (graceperiod: number, leave: (quizId: number) => void): Promise<boolean> => {
+    Object.assign(data, { timelimit: 300, grace: 3600, graceperiod });
+    const { quiz, attempt } = await begin();
+    const prefix = `q${attempt.uniqueid}:2_`;
+    const given = { [`${prefix}:sequencecheck`]: '1', [`${prefix}answer`]: 'Osmosis' };
+    const answers = withTime(prefix, given, site.world.milliseconds);
+    leave(quiz.id);
+    await quizzes.saveAttempt(quiz, attempt, answers, {});
+    site.world.pass(600);
+    site.faults.clear();
+    const known = attemptsAt(site.world).at(-1)!;
+    known.extra = extra;
+    await services.get(CoreOfflineQueue).sendAll();
+    expect(known.questions[1].response['answer']).toBe('Osmosis');
+    expect(await services.get(AddonModQuizOfflineProvider).getItem(quiz.id, attempt.id)).toBeUndefined();
+    const isOver = known.timefinish > 0;
+    known.timefinish ||= site.world.time;
+
+    return isOver;
+  };
+  let extra = 0;
+  const drop = () => site.faults.set('*', { kind: 'drop' });
+  const loseAnswer = () => {
+    drop();
+    site.faults.set('mod_quiz_save_attempt', { kind: 'lost' });
+  };
+
+  expect(await isHandedIn(0, drop), 'the site does it').toBe(true);
+  expect(await isHandedIn(3600, drop), 'nobody else would do it').toBe(true);
+  expect(await isHandedIn(3600, loseAnswer), 'the site says again what it said in time').toBe(true);
+  extra = 3600;
+  const loseLateAnswer = () => {
+    site.world.pass(400);
+    loseAnswer();
+  };
+  expect(await isHandedIn(3600, loseLateAnswer), 'a teacher has given more time since').toBe(false);
+  extra = 0;
+  const stay = (quizId: number) => {
+    site.world.pass(400);
+    services.get(CoreSyncProvider).blockOperation(AddonModQuizProvider.COMPONENT, quizId);
+  };
+  expect(await isHandedIn(3600, stay), 'the page is open and asks').toBe(false);
 });

@@ -29,17 +29,27 @@ export class AddonModQuizSyncProvider extends CoreSyncBaseProvider<AddonModQuizW
   private readonly sent = inject(AddonModQuizSentProvider);
 
   async send(work: AddonModQuizWork, sending: CoreOfflineSending): Promise<void> {
+    const { site, siteId } = sending;
     const progress = await this.sendAnswers(work, sending);
-    const state = progress?.attempt.state;
-    if (state === AddonModQuizProvider.ATTEMPT_OVERDUE && work.isLeft && !work.finish) {
-      // It waits for somebody who hands it in, and would count for nothing in the end.
-      await this.offline.keep({ ...work, answers: {}, button: undefined, finish: true }, {}, sending.siteId);
-    } else if (state === AddonModQuizProvider.ATTEMPT_FINISHED || state === AddonModQuizProvider.ATTEMPT_ABANDONED) {
+    const { state } = progress?.attempt ?? {};
+    if (state === AddonModQuizProvider.ATTEMPT_FINISHED || state === AddonModQuizProvider.ATTEMPT_ABANDONED) {
       await Promise.all([
-        this.preflight.set(AddonModQuizProvider.COMPONENT, work.attemptid, {}, sending.siteId),
-        this.sent.clear(work.attemptid, sending.siteId),
-        this.quizzes.invalidateUserData(work.quizid, sending.siteId),
+        this.preflight.set(AddonModQuizProvider.COMPONENT, work.attemptid, {}, siteId),
+        this.sent.clear(work.attemptid, siteId),
+        this.quizzes.invalidateUserData(work.quizid, siteId),
       ]);
+
+      return;
+    }
+    // An answer that got lost comes again as it was, and may say nothing of a time that has ended since.
+    const hasEnded = !work.timeup && !!progress?.endtime && site.now() >= progress.endtime * 1000;
+    const isOver = state === AddonModQuizProvider.ATTEMPT_OVERDUE || hasEnded;
+    const isOpen = this.syncProvider.isBlocked(this.component, work.quizid, '', siteId);
+    if (isOver && !work.finish && (work.isLeft || !isOpen)) {
+      // It waits for somebody who hands it in, and would count for nothing in the end. The site first hears that the time is
+      // up: it may know of more.
+      const next = { timeup: true, isLeft: true, finish: !!work.timeup };
+      await this.offline.keep({ ...work, ...next, answers: {}, button: undefined }, {}, siteId);
     }
   }
 

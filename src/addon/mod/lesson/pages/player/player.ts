@@ -518,7 +518,13 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
       isAsked ? this.helper.prepareQuestionData(question, questionForm.value.values) : undefined,
     );
     if (questionForm.isOpen) {
+      const { value } = questionForm;
       await questionForm.discard();
+      if (isCut) {
+        // It would seem to be lost until the site says how the attempt has ended.
+        questionForm.end();
+        questionForm.value = value;
+      }
     }
   }
 
