@@ -181,6 +181,17 @@ test('two members of a team change its files and its text, and nothing gets lost
 
   await app.getByRole('button', { name: 'Edit submission' }).click();
   await expect(editor(app)).toHaveText('To the old harbour');
+  const text = (await editor(app).elementHandle())!;
+  await text.focus();
+  const last = form(app).getByText('photo (1).txt');
+  await expect(last).toBeVisible();
+  ours().files.pop();
+  // Whoever comes back after a moment only sees what was just read.
+  await expect(async () => {
+    await app.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
+    await expect(last).toBeHidden({ timeout: 1000 });
+  }).toPass();
+  expect(await text.evaluate((element) => element === document.activeElement)).toBe(true);
   await editor(app).fill('By boat');
   await saveAsLea('On foot');
   await save(app);

@@ -15,6 +15,7 @@ import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
 import { CoreError } from '@classes/errors';
+import { isSame, keepSame } from '@classes/versions';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreForm } from '@components/form/core-form';
 import { CoreCourseProvider } from '@core/course/providers/course';
@@ -130,6 +131,8 @@ export class AddonModAssignEditPage implements CoreFormAround, DoCheck, OnDestro
   private unchanged?: AddonModAssignInputData;
   /** The texts that the site has, by the names of their fields. */
   private stored: Record<string, string> = {};
+  /** What is to be saved has been taken from the fields. */
+  private isPreparing = false;
 
   readonly content = new CoreLoader<Content>({
     fetch: async ({ siteId, preSets }) => {
@@ -155,7 +158,8 @@ export class AddonModAssignEditPage implements CoreFormAround, DoCheck, OnDestro
     },
     onShown: ({ assign, submission, item, canEdit }) => {
       this.assign = assign;
-      this.userSubmission = submission;
+      const plugins = keepSame(submission?.plugins, this.userSubmission?.plugins) ?? [];
+      this.userSubmission = submission && { ...submission, plugins };
       // A draft is accepted when it is handed in.
       this.submissionStatement =
         assign.requiresubmissionstatement && !assign.submissiondrafts ? (assign.submissionstatement ?? '') : '';
@@ -166,7 +170,8 @@ export class AddonModAssignEditPage implements CoreFormAround, DoCheck, OnDestro
       }
     },
     isEmpty: ({ submission }) => !submission,
-    isEdited: () => !!this.userSubmission,
+    // Whoever has written on elsewhere must find that here, and not go on from the old text.
+    isEdited: () => this.isPreparing || this.form.isChanged || this.form.isSaving || this.form.isWaiting,
     errorMessage: 'addon.mod_assign.errorloadsubmission',
   });
 
@@ -183,10 +188,13 @@ export class AddonModAssignEditPage implements CoreFormAround, DoCheck, OnDestro
   ngDoCheck(): void {
     const { form, userSubmission } = this;
     if (form.isOpen && userSubmission && form.value.typed !== this.typed) {
-      // It was discarded, or comes from another time: the plugins show it anew.
+      const isShown = isSame(form.value.typed, this.typed);
       this.typed = form.value.typed;
       this.unchanged = form.isChanged ? this.unchanged : this.typed;
-      this.userSubmission = { ...userSubmission, plugins: userSubmission.plugins.map((plugin) => ({ ...plugin })) };
+      if (!isShown) {
+        // It was discarded, or comes from another time or device: the plugins show it anew.
+        this.userSubmission = { ...userSubmission, plugins: userSubmission.plugins.map((plugin) => ({ ...plugin })) };
+      }
     }
     form.noticeChanges();
   }
@@ -216,6 +224,7 @@ export class AddonModAssignEditPage implements CoreFormAround, DoCheck, OnDestro
 
   /** The save control. */
   async save(): Promise<void> {
+    this.isPreparing = true;
     try {
       const work = await this.prepare();
       if (!work) {
@@ -232,6 +241,8 @@ export class AddonModAssignEditPage implements CoreFormAround, DoCheck, OnDestro
       }
     } catch (error) {
       this.domUtils.showErrorModalDefault(error, 'addon.mod_assign.errorsave', true);
+    } finally {
+      this.isPreparing = false;
     }
   }
 

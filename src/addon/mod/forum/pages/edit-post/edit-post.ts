@@ -7,7 +7,9 @@ import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreForm } from '@components/form/core-form';
+import type { CoreFormStart } from '@components/form/form-record';
 import { CorePipesModule } from '.@pipes/pipes.module';
+import { CoreLoader } from '@providers/loader/loader';
 import { CoreNavParams } from '@providers/nav/page-view';
 
 import { AddonModForumTypedPost } from '../../classes/typed-post';
@@ -70,9 +72,7 @@ export class AddonModForumEditPostPage {
 
   readonly form = new CoreForm<AddonModForumEditWork>({
     offline: inject(AddonModForumOfflineProvider),
-    value: this.readPost(),
-    files: this.params.post.attachments,
-    isOnSite: true,
+    ...this.startWith(this.params.post),
     check: inject(AddonModForumHelperProvider).checkPost,
     canStillSave: async ({ work: { discussionid, postid }, siteId, preSets }) =>
       !!(await this.forums.getPost(postid, discussionid, siteId, preSets))?.canedit,
@@ -80,17 +80,44 @@ export class AddonModForumEditPostPage {
   readonly data = new AddonModForumTypedPost(this.form);
   advanced?: boolean;
 
-  /** The site's filters have changed what is read. Their work must not get into the post. */
-  private readPost(): AddonModForumEditWork {
-    const { id, subject, message, written } = this.params.post;
+  /** Whoever has changed the post elsewhere must find that here, and not go on from the old text. */
+  private readonly newest = new CoreLoader<AddonModForumPostRecord | undefined>({
+    fetch: async ({ siteId, preSets }) => {
+      const post = await this.forums.getPost(this.params.post.id!, this.params.discussionId, siteId, preSets);
+      await this.form.whenBegun();
 
-    return {
+      return post;
+    },
+    onShown: (post) => {
+      const { isChanged, isSaving, isWaiting } = this.form;
+      if (post && !isChanged && !isSaving && !isWaiting) {
+        void this.form.begin(this.startWith(post));
+      }
+    },
+    errorMessage: 'addon.mod_forum.errorgetdiscussion',
+  });
+
+  constructor() {
+    void this.newest.load();
+  }
+
+  private startWith({
+    id,
+    subject,
+    message,
+    written,
+    attachments,
+  }: AddonModForumPostRecord): CoreFormStart<AddonModForumEditWork> {
+    const value: AddonModForumEditWork = {
       kind: 'edit',
       forumid: this.params.forum.id!,
       discussionid: this.params.discussionId,
       postid: id!,
       subject,
+      // The site's filters have changed what is read. Their work must not get into the post.
       message: written || message,
     };
+
+    return { value, files: attachments, isOnSite: true };
   }
 }

@@ -132,7 +132,8 @@ export class AddonModWikiEditPage implements OnDestroy, OnInit {
     onShown: ({ title, content, version, localId }) => {
       const { wikiId: wikiid, groupId: groupid, userId: userid } = this.params;
       const place = { cmid: this.module.id, wikiid, groupid, userid };
-      this.version ??= version;
+      this.version = version ?? this.version;
+      this.wrongVersionLock = false;
       void this.form.begin({
         value: { ...place, pageid: this.pageId, section: this.section, title, content },
         about: [wikiid, groupid, userid],
@@ -145,7 +146,9 @@ export class AddonModWikiEditPage implements OnDestroy, OnInit {
         );
       }
     },
-    isEdited: () => this.form.isOpen,
+    // Whoever has changed the page elsewhere must find that here, and not go on from the old text.
+    isEdited: () =>
+      this.form.isOpen && (!this.editing || this.form.isChanged || this.form.isSaving || this.form.isWaiting),
     errorMessage: 'addon.mod_wiki.erroropeneditor',
   });
 
