@@ -241,6 +241,11 @@ export class CoreForm<Work extends object, Answer = any> {
     return this.is('editing', 'storing') && (this.isRecovered || !this.isAsSaved);
   }
 
+  /** The form shows what the user has written or saved, and the site doesn't have. */
+  get isInUse(): boolean {
+    return this.isChanged || this.isSaving || this.isWaiting;
+  }
+
   /** The files of a form that has a single list. */
   get files(): CoreAttachment[] {
     return this.filesOf('');

@@ -133,6 +133,8 @@ export class AddonModAssignEditPage implements CoreFormAround, DoCheck, OnDestro
   private stored: Record<string, string> = {};
   /** What is to be saved has been taken from the fields. */
   private isPreparing = false;
+  /** The user has typed on since then. */
+  private hasNewer = false;
 
   readonly content = new CoreLoader<Content>({
     fetch: async ({ siteId, preSets }) => {
@@ -171,7 +173,7 @@ export class AddonModAssignEditPage implements CoreFormAround, DoCheck, OnDestro
     },
     isEmpty: ({ submission }) => !submission,
     // Whoever has written on elsewhere must find that here, and not go on from the old text.
-    isEdited: () => this.isPreparing || this.form.isChanged || this.form.isSaving || this.form.isWaiting,
+    isEdited: () => this.isPreparing || this.form.isInUse,
     errorMessage: 'addon.mod_assign.errorloadsubmission',
   });
 
@@ -209,6 +211,7 @@ export class AddonModAssignEditPage implements CoreFormAround, DoCheck, OnDestro
 
   /** Something was written or chosen in the fields of a plugin. */
   async entered(): Promise<void> {
+    this.hasNewer = true;
     const data = this.getInputData();
     if (!this.form.isSaving) {
       // The user may leave before it is known whether that is a change.
@@ -226,7 +229,11 @@ export class AddonModAssignEditPage implements CoreFormAround, DoCheck, OnDestro
   async save(): Promise<void> {
     this.isPreparing = true;
     try {
-      const work = await this.prepare();
+      let work: AddonModAssignSubmissionWork | undefined;
+      do {
+        this.hasNewer = false;
+        work = await this.prepare();
+      } while (this.hasNewer);
       if (!work) {
         this.form.close();
 

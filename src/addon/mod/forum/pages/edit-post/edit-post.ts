@@ -89,8 +89,7 @@ export class AddonModForumEditPostPage {
       return post;
     },
     onShown: (post) => {
-      const { isChanged, isSaving, isWaiting } = this.form;
-      if (post && !isChanged && !isSaving && !isWaiting) {
+      if (post && !this.form.isInUse) {
         void this.form.begin(this.startWith(post));
       }
     },

@@ -147,8 +147,7 @@ export class AddonModWikiEditPage implements OnDestroy, OnInit {
       }
     },
     // Whoever has changed the page elsewhere must find that here, and not go on from the old text.
-    isEdited: () =>
-      this.form.isOpen && (!this.editing || this.form.isChanged || this.form.isSaving || this.form.isWaiting),
+    isEdited: () => this.form.isOpen && (!this.editing || this.form.isInUse),
     errorMessage: 'addon.mod_wiki.erroropeneditor',
   });
 
