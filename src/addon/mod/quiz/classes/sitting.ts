@@ -246,12 +246,14 @@ export class AddonModQuizSitting {
   /**
    * Sends what is new on the page that the user leaves.
    *
+   * @param patience How long to wait for the site, in milliseconds.
    * @returns Whether the site has everything; false too when it takes long (see `lastSending`). What it hasn't waits on the
    * device.
    */
   async send(
     hostOf: AddonModQuizHostOf,
     { finish = false, timeUp = false, button }: AddonModQuizStep = {},
+    patience = PATIENCE / 2,
   ): Promise<boolean> {
     const { quiz, attempt, answers, preflightData, isOffline, siteId } = this;
     await answers.read(hostOf, button);
@@ -272,7 +274,7 @@ export class AddonModQuizSitting {
         return isSent;
       });
     let timer: ReturnType<typeof setTimeout>;
-    const enough = new Promise<false>((resolve) => (timer = setTimeout(() => resolve(false), PATIENCE / 2)));
+    const enough = new Promise<false>((resolve) => (timer = setTimeout(() => resolve(false), patience)));
 
     return Promise.race([this.lastSending, enough]).finally(() => clearTimeout(timer));
   }

@@ -218,7 +218,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     if (this.forceLeave || !this.showsQuestions) {
       return true;
     }
-    const isSent = await this.alone('core.sending', () => this.processAttempt()).catch(() => false);
+    const isSent = await this.alone('core.sending', () => this.processAttempt({}, PATIENCE)).catch(() => false);
     if (!isSent && !this.offline && !this.forceLeave) {
       await this.domUtils.showConfirm(this.translate.instant('addon.mod_quiz.confirmleavequizonerror'));
     }
@@ -245,11 +245,11 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
       return;
     }
     try {
-      await this.alone('core.loading', async (deadline) => {
+      await this.alone('core.loading', async () => {
         if (this.showsQuestions) {
           await this.processAttempt();
         }
-        await (page === SUMMARY ? this.loadSummary() : this.loadPage(page, deadline));
+        await (page === SUMMARY ? this.loadSummary() : this.loadPage(page));
       });
       this.focusQuestion(slot);
     } catch (error) {
@@ -261,13 +261,13 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
   async behaviourButtonClicked(button: CoreQuestionBehaviourButton): Promise<void> {
     const slot = Number(/:(\d+)_/.exec(button.name)?.[1]);
     try {
-      const isSent = await this.alone('core.sending', async (deadline) => {
+      const isSent = await this.alone('core.sending', async () => {
         if (!(await this.processAttempt({ button }))) {
           return false;
         }
         try {
           // A stored page would look as if the button had done nothing.
-          await this.loadPage(this.attempt!.currentpage, deadline, true);
+          await this.loadPage(this.attempt!.currentpage, true);
 
           return true;
         } catch (error) {
@@ -499,20 +499,19 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     }
   }
 
-  /** Works behind a dialog. The user waits for the site until the deadline, and no longer. */
-  private async alone<T>(text: string, work: (deadline: number) => Promise<T>): Promise<T> {
-    const deadline = performance.now() + PATIENCE;
+  /** Works behind a dialog. */
+  private async alone<T>(text: string, work: () => Promise<T>): Promise<T> {
     const loading = this.domUtils.showModalLoading(text, true);
     try {
-      return await this.frame.runInOrder(() => work(deadline));
+      return await this.frame.runInOrder(work);
     } finally {
       loading.dismiss();
     }
   }
 
   /** @param isNeeded A stored copy won't do. */
-  private async loadPage(page: number, deadline = performance.now() + PATIENCE, isNeeded = false): Promise<void> {
-    const data = await this.sitting!.getPage(page, Math.max(PATIENCE / 2, deadline - performance.now()), isNeeded);
+  private async loadPage(page: number, isNeeded = false): Promise<void> {
+    const data = await this.sitting!.getPage(page, PATIENCE, isNeeded);
     this.attempt!.currentpage = data.page;
     this.questions = data.questions;
     this.previousPage = this.quiz!.isSequential ? NO_PAGE : data.page - 1;
@@ -578,12 +577,15 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     }
   }
 
-  /** @returns Whether the site has everything. What it hasn't waits on the device. */
-  private async processAttempt(step?: AddonModQuizStep): Promise<boolean> {
+  /**
+   * @param patience How long to wait for the site, in milliseconds.
+   * @returns Whether the site has everything. What it hasn't waits on the device.
+   */
+  private async processAttempt(step?: AddonModQuizStep, patience?: number): Promise<boolean> {
     // Types that site plugins bring may copy what was chosen into a field when they are drawn.
     this.questionComponents.forEach((component) => component.draw());
     this.reloadNavigaton = true;
-    const isSent = await this.sitting!.send((slot) => this.hostOf(slot), step);
+    const isSent = await this.sitting!.send((slot) => this.hostOf(slot), step, patience);
     if (isSent) {
       this.autoSave.cancelAutoSave();
       this.autoSave.hideAutoSaveError();
