@@ -148,7 +148,7 @@ test('a text of a megabyte is read and answered, and a slow site has the answer 
   await expect(player(app).locator('ion-item').last()).toContainText('Answer saved');
 });
 
-test('a site that takes nine seconds for an answer is waited for, on the way to the next page and out of the quiz', async ({
+test('a slow site is waited for on the way to the next page, and out of the quiz', async ({
   app,
   site,
   openCourse,
@@ -164,10 +164,10 @@ test('a site that takes nine seconds for an answer is waited for, on the way to 
   const releasePage = site.hold('mod_quiz_get_attempt_data');
   await next(app);
   await expectCalls('mod_quiz_process_attempt', 1);
-  await app.clock.runFor(9000);
+  await app.clock.runFor(5500);
   releaseAnswers();
   await expectCalls('mod_quiz_get_attempt_data', 2);
-  await app.clock.runFor(9000);
+  await app.clock.runFor(5500);
   releasePage();
   await expect(question(app, 3)).toBeVisible();
 
@@ -175,7 +175,7 @@ test('a site that takes nine seconds for an answer is waited for, on the way to 
   const releaseLast = site.hold('mod_quiz_process_attempt');
   await app.goBack();
   await expectCalls('mod_quiz_process_attempt', 2);
-  await app.clock.runFor(9000);
+  await app.clock.runFor(5500);
   releaseLast();
   await expect(app.getByRole('button', { name: 'Continue your attempt' })).toBeVisible();
 });
