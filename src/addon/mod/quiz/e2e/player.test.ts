@@ -229,14 +229,14 @@ test('an attempt that goes on elsewhere keeps the newest answer to each question
 });
 
 /** Answers the second question on another device. */
-async function answerElsewhere(site: PracticeSite): Promise<void> {
+async function answerElsewhere(site: PracticeSite, answer = 'Osmosis'): Promise<void> {
   const [attempt] = attemptsAt(site.world);
   const prefix = `q${attempt.usage}:2_`;
   await site.callAs('mina', 'mod_quiz_process_attempt', {
     attemptid: attempt.id,
     data: {
       [`${prefix}:sequencecheck`]: attempt.questions[1].sequenceCheck.value,
-      [`${prefix}answer`]: 'Osmosis',
+      [`${prefix}answer`]: answer,
       [`${prefix}:answered`]: String(Date.now()),
     },
     preflightdata: {},
@@ -308,9 +308,20 @@ test('whoever takes the device up again sees what was done elsewhere, and keeps 
   await expect(app.getByText('You have gone on with this attempt elsewhere.')).toBeVisible();
   await expect(own).toBeFocused();
 
+  // What is typed while a slow site is asked stays, and its writer hears of the other text.
+  const release = site.hold('mod_quiz_get_attempt_data');
+  await answerElsewhere(site, 'Diffusion of water');
+  await takeUpAgain();
+  await answer.press('End');
+  await answer.pressSequentially(' it is');
+  release();
+  await expect(app.getByText('You have changed your answer to question 2 elsewhere, too.')).toBeVisible();
+  await expect(answer).toHaveValue('Osmosis it is');
+  await expect(answer).toBeFocused();
+
   finish(attemptsAt(site.world)[0], site.world.time);
   await takeUpAgain();
-  await expect(app.getByText('This attempt has already been finished.')).toBeVisible();
+  await expect(app.locator('ion-alert')).toContainText('This attempt has already been finished.');
   await expect(player(app)).toHaveCount(0);
 });
 

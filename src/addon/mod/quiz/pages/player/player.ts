@@ -698,12 +698,24 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
       });
     });
     this.questionComponents.forEach((component) => component.updateSequenceCheck(checks));
-    if (!changed && this.questions.some((it) => !before.includes(it) && !this.sitting!.isAsBefore(it.slot))) {
-      // Without a word, what was written here would seem to be lost.
-      this.domUtils.showToast('addon.mod_quiz.wentonelsewhere', true);
+    if (!changed) {
+      this.tellOfChanges(questions.filter(({ slot }) => !this.sitting!.isAsBefore(slot)));
     }
     if (focused && !this.questions.includes(focused)) {
       this.focusQuestion(focused.slot);
+    }
+  }
+
+  /** Without a word, what was written here or elsewhere would be gone. */
+  private tellOfChanges(others: CoreQuestionRecord[]): void {
+    const replaced = others.find((question) =>
+      this.sitting!.hasAnswer(this.questionHelper.getQuestionSequenceCheckFromHtml(question.html)),
+    );
+    if (replaced) {
+      const text = this.translate.instant('addon.mod_quiz.answeredelsewhere', { $a: replaced.number });
+      this.domUtils.showToast(text, false, 8000);
+    } else if (others.some((question) => this.questions.includes(question))) {
+      this.domUtils.showToast('addon.mod_quiz.wentonelsewhere', true);
     }
   }
 
