@@ -62,3 +62,14 @@ it('a question is as before when the site has what was sent from here, and not w
     expect(answers.isAsBefore(1), JSON.stringify(later)).toBe(isAsBefore);
   }
 });
+
+it.each([
+  [5001, 'mine', true],
+  [5002, 'theirs', false],
+])('what waits here gives way to a newer answer of the site, and not to itself, %s', async (answered, text, waits) => {
+  const form = { [`${PREFIX}:sequencecheck`]: '1', [`${PREFIX}answer`]: text };
+  const mine = { ...form, [`${PREFIX}answer`]: 'mine', [`${PREFIX}:answered`]: '5001' };
+  const answers = create(() => form, { answers: mine });
+  await answers.show([{ slot: 1, answered } as CoreQuestionRecord]);
+  expect(answers.isEmpty).toBe(!waits);
+});

@@ -64,6 +64,7 @@ export class AddonModQuizAttemptAnswers {
     const groups = groupByQuestion(this.unsent);
     const sentGroups = groupByQuestion(sent);
     const before = new Map(this.shown.map((shown) => [shown.prefix, shown.saved]));
+    const outdated: CoreQuestionAnswers = {};
 
     this.shown = questions.flatMap((question) => {
       const prefix = this.helper.getPrefix(question);
@@ -78,12 +79,16 @@ export class AddonModQuizAttemptAnswers {
         saved = newer;
       }
       const unsent = groups.get(prefix);
-      if (unsent && answeredAt(prefix, unsent) > (question.answered ?? 0)) {
+      const { answered = 0 } = question;
+      if (unsent && answeredAt(prefix, unsent) > answered) {
         this.helper.restoreAnswers(question, unsent);
+      } else if (unsent && answeredAt(prefix, unsent) < answered) {
+        Object.assign(outdated, withTime(prefix, {}, answered));
       }
 
       return [{ question, prefix, saved, isAsBefore: isSameAnswer(before.get(prefix) ?? {}, saved) }];
     });
+    this.unsent = withoutSent(this.unsent, outdated);
   }
 
   /**

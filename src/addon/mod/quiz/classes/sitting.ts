@@ -40,7 +40,7 @@ export type AddonModQuizHostOf = (slot: number) => Element | null | undefined;
 export class AddonModQuizSitting {
   /** The attempt has gone on elsewhere since its page was loaded. */
   isOvertaken = false;
-  /** The page is older than what the site has, such as a stored one, and the user has done nothing on it since. */
+  /** The page may be older than what the site has: it is a stored one, or the user was away. */
   isStandIn = false;
   /** Whether the site has got what was sent last, however long that takes. */
   lastSending: Promise<boolean> = Promise.resolve(true);
@@ -137,11 +137,13 @@ export class AddonModQuizSitting {
    * A page with what was answered on it, here or elsewhere. Where nobody goes back it may be a later one than was asked for.
    *
    * @param isNeeded A stored copy won't do.
+   * @param beforeShown Keeps what was typed while the site was asked.
    */
   async getPage(
     page: number,
     timeout: number,
     isNeeded = false,
+    beforeShown?: () => Promise<unknown>,
   ): Promise<AddonModQuizAttemptDataRecord & { page: number }> {
     const { attempt, quiz, answers } = this;
     const read = async (wanted: number): Promise<AddonModQuizAttemptDataRecord & { page: number }> => ({
@@ -171,6 +173,7 @@ export class AddonModQuizSitting {
 
       return read(Math.max(currentpage, page));
     });
+    await beforeShown?.();
     await this.loadPlace();
     const sent = await this.getSentSince(data);
     await answers.show(data.questions, sent);
@@ -236,7 +239,6 @@ export class AddonModQuizSitting {
   async store(hostOf: AddonModQuizHostOf): Promise<boolean> {
     const hasChanged = await this.answers.read(hostOf);
     if (hasChanged) {
-      this.isStandIn = false;
       await this.answers.keep();
     }
 
@@ -246,12 +248,14 @@ export class AddonModQuizSitting {
   /**
    * Sends what is new on the page that the user leaves.
    *
+   * @param patience How long to wait for the site, in milliseconds.
    * @returns Whether the site has everything; false too when it takes long (see `lastSending`). What it hasn't waits on the
    * device.
    */
   async send(
     hostOf: AddonModQuizHostOf,
     { finish = false, timeUp = false, button }: AddonModQuizStep = {},
+    patience = PATIENCE / 2,
   ): Promise<boolean> {
     const { quiz, attempt, answers, preflightData, isOffline, siteId } = this;
     await answers.read(hostOf, button);
@@ -272,7 +276,7 @@ export class AddonModQuizSitting {
         return isSent;
       });
     let timer: ReturnType<typeof setTimeout>;
-    const enough = new Promise<false>((resolve) => (timer = setTimeout(() => resolve(false), PATIENCE / 2)));
+    const enough = new Promise<false>((resolve) => (timer = setTimeout(() => resolve(false), patience)));
 
     return Promise.race([this.lastSending, enough]).finally(() => clearTimeout(timer));
   }

@@ -148,7 +148,39 @@ test('a text of a megabyte is read and answered, and a slow site has the answer 
   await expect(player(app).locator('ion-item').last()).toContainText('Answer saved');
 });
 
-test('a silent site blocks the page for ten seconds at most, and gets the answers later', async ({
+test('a slow site is waited for on the way to the next page, and out of the quiz', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  await app.clock.install();
+  await openCourse(COURSE);
+  await begin(app, 'Hear at once what was right');
+  await question(app, 2).getByLabel('Answer').fill('Osmosis');
+  await expect(player(app).getByRole('button', { name: 'Questions' })).toBeVisible();
+  const expectCalls = (name: string, count: number) =>
+    expect.poll(() => site.calls.filter((call) => call === name).length).toBe(count);
+  const releaseAnswers = site.hold('mod_quiz_process_attempt');
+  const releasePage = site.hold('mod_quiz_get_attempt_data');
+  await next(app);
+  await expectCalls('mod_quiz_process_attempt', 1);
+  await app.clock.runFor(5500);
+  releaseAnswers();
+  await expectCalls('mod_quiz_get_attempt_data', 2);
+  await app.clock.runFor(5500);
+  releasePage();
+  await expect(question(app, 3)).toBeVisible();
+
+  await question(app, 3).getByLabel('Answer').fill('2');
+  const releaseLast = site.hold('mod_quiz_process_attempt');
+  await app.goBack();
+  await expectCalls('mod_quiz_process_attempt', 2);
+  await app.clock.runFor(5500);
+  releaseLast();
+  await expect(app.getByRole('button', { name: 'Continue your attempt' })).toBeVisible();
+});
+
+test('a silent site blocks the page for a quarter of a minute at most, and gets the answers later', async ({
   app,
   site,
   openCourse,

@@ -1,5 +1,7 @@
 import type { Locator, Page } from '@playwright/test';
 
+import type { PracticeSite } from '@site/server';
+
 import { expectStored } from '../../../../testing/application';
 import { expect, test } from '../../../../testing/e2e';
 import { attemptsAt, findByName, finish } from '../practice/quizzes';
@@ -226,6 +228,23 @@ test('an attempt that goes on elsewhere keeps the newest answer to each question
   expect(attempt.questions.slice(0, 2).map(({ response }) => response['answer'])).toEqual(['1', 'Osmosis']);
 });
 
+/** Answers the second question on another device. */
+async function answerElsewhere(site: PracticeSite, answer = 'Osmosis'): Promise<void> {
+  const [attempt] = attemptsAt(site.world);
+  const prefix = `q${attempt.usage}:2_`;
+  await site.callAs('mina', 'mod_quiz_process_attempt', {
+    attemptid: attempt.id,
+    data: {
+      [`${prefix}:sequencecheck`]: attempt.questions[1].sequenceCheck.value,
+      [`${prefix}answer`]: answer,
+      [`${prefix}:answered`]: String(Date.now()),
+    },
+    preflightdata: {},
+    finishattempt: false,
+    timeup: false,
+  });
+}
+
 test('an attempt that went on in another tab comes back with the answers that count', async ({
   app,
   site,
@@ -241,19 +260,7 @@ test('an attempt that went on in another tab comes back with the answers that co
   await second.getByRole('button', { name: 'Use it here' }).click();
   await expect(app.getByRole('button', { name: 'Use it here' })).toBeVisible();
 
-  const [attempt] = attemptsAt(site.world);
-  const prefix = `q${attempt.usage}:2_`;
-  await site.callAs('mina', 'mod_quiz_process_attempt', {
-    attemptid: attempt.id,
-    data: {
-      [`${prefix}:sequencecheck`]: '1',
-      [`${prefix}answer`]: 'Osmosis',
-      [`${prefix}:answered`]: String(Date.now()),
-    },
-    preflightdata: {},
-    finishattempt: false,
-    timeup: false,
-  });
+  await answerElsewhere(site);
   await app.getByRole('button', { name: 'Use it here' }).click();
   await expect(answer).toHaveValue('Osmosis');
 });
@@ -270,19 +277,7 @@ test('a stored page that stood in for a slow site shows what was answered elsewh
   await answer.fill('Diffusion');
   await app.goBack();
   await expect(app.getByRole('button', { name: 'Continue your attempt' })).toBeVisible();
-  const [attempt] = attemptsAt(site.world);
-  const prefix = `q${attempt.usage}:2_`;
-  await site.callAs('mina', 'mod_quiz_process_attempt', {
-    attemptid: attempt.id,
-    data: {
-      [`${prefix}:sequencecheck`]: attempt.questions[1].sequenceCheck.value,
-      [`${prefix}answer`]: 'Osmosis',
-      [`${prefix}:answered`]: String(Date.now()),
-    },
-    preflightdata: {},
-    finishattempt: false,
-    timeup: false,
-  });
+  await answerElsewhere(site);
 
   site.faults.set('mod_quiz_get_attempt_data', { kind: 'drop' });
   await app.getByRole('button', { name: 'Continue your attempt' }).click();
@@ -291,6 +286,43 @@ test('a stored page that stood in for a slow site shows what was answered elsewh
   await context.setOffline(true);
   await context.setOffline(false);
   await expect(answer).toHaveValue('Osmosis');
+});
+
+test('whoever takes the device up again sees what was done elsewhere, and keeps the cursor in another question', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  await openCourse(COURSE);
+  await begin(app, 'For the train');
+  const takeUpAgain = () => app.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
+  const answer = question(app, 2).getByLabel('Answer');
+  await answer.fill('Diffusion');
+  await expectStored(app, 'Diffusion');
+  await answerElsewhere(site);
+  const own = question(app, 1).getByRole('radio', { name: 'Oxygen' });
+  await own.check();
+  await expectStored(app, ':1_answer\\":\\"1');
+  await takeUpAgain();
+  await expect(answer).toHaveValue('Osmosis');
+  await expect(app.getByText('You have gone on with this attempt elsewhere.')).toBeVisible();
+  await expect(own).toBeFocused();
+
+  // What is typed while a slow site is asked stays, and its writer hears of the other text.
+  const release = site.hold('mod_quiz_get_attempt_data');
+  await answerElsewhere(site, 'Diffusion of water');
+  await takeUpAgain();
+  await answer.press('End');
+  await answer.pressSequentially(' it is');
+  release();
+  await expect(app.getByText('You have changed your answer to question 2 elsewhere, too.')).toBeVisible();
+  await expect(answer).toHaveValue('Osmosis it is');
+  await expect(answer).toBeFocused();
+
+  finish(attemptsAt(site.world)[0], site.world.time);
+  await takeUpAgain();
+  await expect(app.locator('ion-alert')).toContainText('This attempt has already been finished.');
+  await expect(player(app)).toHaveCount(0);
 });
 
 test('a password is asked once for an attempt, and one that is wrong or has changed can be mended', async ({

@@ -15,14 +15,15 @@ import { IonFooter } from '@ionic/angular/ion-footer';
 import { IonHeader } from '@ionic/angular/ion-header';
 import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { fromEvent } from 'rxjs';
 
-import { CoreNetworkError, type CoreWSError } from '@classes/errors';
+import { CoreNetworkError, type CoreWSError, isRefusal } from '@classes/errors';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreCourseAttemptClock } from '@core/course/classes/attempt-clock';
 import { CoreCourseAttemptFrame } from '@core/course/classes/attempt-frame';
 import { CoreQuestionDelegate } from '@core/question/providers/delegate';
 import { CoreQuestionHelperProvider } from '@core/question/providers/helper';
-import type { CoreQuestionBehaviourButton, CoreQuestionRecord } from '@core/question/server';
+import type { CoreQuestionBehaviourButton, CoreQuestionRecord, CoreQuestionSequenceCheck } from '@core/question/server';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CORE_FORM_AROUND } from '@directives/form-draft';
 import { CorePipesModule } from '.@pipes/pipes.module';
@@ -170,6 +171,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     this.autoSave.onError().subscribe((failed) => (this.saveFailed = failed)),
     this.app.onlineChanges.subscribe((isOnline) => isOnline && this.sendUnsentAnswers()),
     this.frame.returns.subscribe(() => void this.returnFromOtherTab()),
+    fromEvent(document, 'visibilitychange').subscribe(() => !document.hidden && void this.takeUpAgain()),
   ];
   private readonly answering = [CoreEventsProvider.SESSION_RENEWED, CoreEventsProvider.SITE_ANSWERS_AGAIN].map((name) =>
     this.events.on(name, () => this.sendUnsentAnswers(), this.siteId),
@@ -218,7 +220,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     if (this.forceLeave || !this.showsQuestions) {
       return true;
     }
-    const isSent = await this.alone('core.sending', () => this.processAttempt()).catch(() => false);
+    const isSent = await this.alone('core.sending', () => this.processAttempt({}, PATIENCE)).catch(() => false);
     if (!isSent && !this.offline && !this.forceLeave) {
       await this.domUtils.showConfirm(this.translate.instant('addon.mod_quiz.confirmleavequizonerror'));
     }
@@ -245,11 +247,11 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
       return;
     }
     try {
-      await this.alone('core.loading', async (deadline) => {
+      await this.alone('core.loading', async () => {
         if (this.showsQuestions) {
           await this.processAttempt();
         }
-        await (page === SUMMARY ? this.loadSummary() : this.loadPage(page, deadline));
+        await (page === SUMMARY ? this.loadSummary() : this.loadPage(page));
       });
       this.focusQuestion(slot);
     } catch (error) {
@@ -261,13 +263,13 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
   async behaviourButtonClicked(button: CoreQuestionBehaviourButton): Promise<void> {
     const slot = Number(/:(\d+)_/.exec(button.name)?.[1]);
     try {
-      const isSent = await this.alone('core.sending', async (deadline) => {
+      const isSent = await this.alone('core.sending', async () => {
         if (!(await this.processAttempt({ button }))) {
           return false;
         }
         try {
           // A stored page would look as if the button had done nothing.
-          await this.loadPage(this.attempt!.currentpage, deadline, true);
+          await this.loadPage(this.attempt!.currentpage, true);
 
           return true;
         } catch (error) {
@@ -479,6 +481,20 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     }
   }
 
+  /** The user may have gone on with the attempt on another device meanwhile, or finished it there. */
+  private async takeUpAgain(): Promise<void> {
+    const { sitting, clock } = this;
+    // Once the time is up, that is what the user hears of.
+    if (sitting && !(clock.end && clock.now() >= clock.end * 1000)) {
+      this.reloadNavigaton = true;
+      sitting.isStandIn = true;
+      await this.sendUnsentAnswers();
+      if (this.showSummary) {
+        await this.frame.runInOrder(() => this.loadNavigation()).catch(() => undefined);
+      }
+    }
+  }
+
   /**
    * Shows what is wrong, and leaves an attempt that somebody has closed.
    *
@@ -499,20 +515,19 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     }
   }
 
-  /** Works behind a dialog. The user waits for the site until the deadline, and no longer. */
-  private async alone<T>(text: string, work: (deadline: number) => Promise<T>): Promise<T> {
-    const deadline = performance.now() + PATIENCE;
+  /** Works behind a dialog. */
+  private async alone<T>(text: string, work: () => Promise<T>): Promise<T> {
     const loading = this.domUtils.showModalLoading(text, true);
     try {
-      return await this.frame.runInOrder(() => work(deadline));
+      return await this.frame.runInOrder(work);
     } finally {
       loading.dismiss();
     }
   }
 
   /** @param isNeeded A stored copy won't do. */
-  private async loadPage(page: number, deadline = performance.now() + PATIENCE, isNeeded = false): Promise<void> {
-    const data = await this.sitting!.getPage(page, Math.max(PATIENCE / 2, deadline - performance.now()), isNeeded);
+  private async loadPage(page: number, isNeeded = false): Promise<void> {
+    const data = await this.sitting!.getPage(page, PATIENCE, isNeeded);
     this.attempt!.currentpage = data.page;
     this.questions = data.questions;
     this.previousPage = this.quiz!.isSequential ? NO_PAGE : data.page - 1;
@@ -578,12 +593,15 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     }
   }
 
-  /** @returns Whether the site has everything. What it hasn't waits on the device. */
-  private async processAttempt(step?: AddonModQuizStep): Promise<boolean> {
+  /**
+   * @param patience How long to wait for the site, in milliseconds.
+   * @returns Whether the site has everything. What it hasn't waits on the device.
+   */
+  private async processAttempt(step?: AddonModQuizStep, patience?: number): Promise<boolean> {
     // Types that site plugins bring may copy what was chosen into a field when they are drawn.
     this.questionComponents.forEach((component) => component.draw());
     this.reloadNavigaton = true;
-    const isSent = await this.sitting!.send((slot) => this.hostOf(slot), step);
+    const isSent = await this.sitting!.send((slot) => this.hostOf(slot), step, patience);
     if (isSent) {
       this.autoSave.cancelAutoSave();
       this.autoSave.hideAutoSaveError();
@@ -647,7 +665,10 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
       return;
     }
     const { currentpage } = this.attempt!;
-    const { questions, page } = await this.sitting!.getPage(currentpage, PATIENCE, true);
+    const { questions, page } = await this.sitting!.getPage(currentpage, PATIENCE, true, () =>
+      // The last letters count, too.
+      this.autoSave.checkChanges(),
+    );
     if (page !== currentpage) {
       await this.zone.run(() => this.loadPage(page));
       this.domUtils.showToast('addon.mod_quiz.wentonelsewhere', true);
@@ -658,25 +679,43 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     const checks = Object.fromEntries(
       questions.map(({ slot, html }) => [slot, this.questionHelper.getQuestionSequenceCheckFromHtml(html)]),
     );
-    const focused = this.questions.find(({ slot }) =>
+    const before = this.questions;
+    const focused = before.find(({ slot }) =>
       this.element.querySelector(`#${QUESTION_ID}${slot}`)?.contains(document.activeElement),
     );
     this.zone.run(() => {
       this.questions = questions.map((question, index) => {
-        const shown = this.questions[index];
+        const shown = before[index];
         const isSame =
           question.slot !== changed &&
           ((shown.answered === question.answered && shown.state === question.state) ||
             this.sitting!.hasAnswer(checks[question.slot]) ||
-            // The result belongs to another question, and drawn anew this one would lose its cursor.
-            (!!changed && shown === focused && this.sitting!.isAsBefore(question.slot)));
+            // Drawn anew it would lose its cursor. The result belongs to another question, or the site has what was sent.
+            (((!!changed && shown === focused) || this.isAtStep(question.slot, checks[question.slot])) &&
+              this.sitting!.isAsBefore(question.slot)));
 
         return isSame ? shown : question;
       });
     });
     this.questionComponents.forEach((component) => component.updateSequenceCheck(checks));
+    if (!changed) {
+      this.tellOfChanges(questions.filter(({ slot }) => !this.sitting!.isAsBefore(slot)));
+    }
     if (focused && !this.questions.includes(focused)) {
       this.focusQuestion(focused.slot);
+    }
+  }
+
+  /** Without a word, what was written here or elsewhere would be gone. */
+  private tellOfChanges(others: CoreQuestionRecord[]): void {
+    const replaced = others.find((question) =>
+      this.sitting!.hasAnswer(this.questionHelper.getQuestionSequenceCheckFromHtml(question.html)),
+    );
+    if (replaced) {
+      const text = this.translate.instant('addon.mod_quiz.answeredelsewhere', { $a: replaced.number });
+      this.domUtils.showToast(text, false, 8000);
+    } else if (others.some((question) => this.questions.includes(question))) {
+      this.domUtils.showToast('addon.mod_quiz.wentonelsewhere', true);
     }
   }
 
@@ -727,9 +766,16 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
       await this.autoSave.save();
       await this.frame
         .runInOrder(async () => this.sitting?.isStandIn && this.fixSequenceChecks())
-        // The next answer of the site is another occasion.
-        .catch(() => undefined);
+        // Where the site can't be reached, its next answer is another occasion.
+        .catch((error) => isRefusal(error) && !this.forceLeave && this.fail(error, undefined, true));
     }
+  }
+
+  /** Nobody has gone on with the question since it was drawn. */
+  private isAtStep(slot: number, check?: CoreQuestionSequenceCheck): boolean {
+    const field = check && this.hostOf(slot)?.querySelector<HTMLInputElement>(`[name="${CSS.escape(check.name)}"]`);
+
+    return !!field && field.value === check.value;
   }
 
   private hostOf(slot: number): Element | null {
