@@ -191,8 +191,9 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
       scroller.addEventListener('focusin', this.onFocus);
       // A page that comes back, a turned device, rows that wrap in a narrower window.
       this.resizes.observe(scroller);
+      // Another list above can move this one, too: a row that was added there gets its height late.
+      LISTS.get(scroller)!.forEach(({ parentElement }) => parentElement && this.resizes.observe(parentElement));
       const list = this.anchor.parentElement!;
-      this.resizes.observe(list);
       // Elements above the list can move it, so their sizes are observed as well.
       for (let above = list.previousElementSibling; above; above = above.previousElementSibling) {
         this.resizes.observe(above);

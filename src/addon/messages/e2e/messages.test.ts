@@ -106,12 +106,13 @@ test('who is blocked hears it at the next message, which stays to be copied, and
 test('half a message waits in its conversation, whichever way leads there, and goes once', async ({
   app,
   signIn,
+  openFromMenu,
   site,
 }) => {
   await signIn();
   await app.getByRole('tab', { name: 'Messages' }).click();
   await app.getByRole('button', { name: /blue book/ }).click();
-  const field = app.getByPlaceholder('New message');
+  const field = app.getByPlaceholder('New message').filter({ visible: true });
   await field.fill('Half a mess');
   await app.goBack();
   await app.getByRole('button', { name: 'Contacts' }).click();
@@ -132,6 +133,14 @@ test('half a message waits in its conversation, whichever way leads there, and g
   await app.goBack();
   await app.getByRole('button', { name: /Look at/ }).click();
   await expect(message).toHaveCount(1);
+  await expect(field).toHaveValue('');
+
+  await field.fill('See you');
+  await openFromMenu('Not sent yet');
+  await app.getByRole('button', { name: 'Continue' }).click();
+  await app.getByRole('button', { name: 'Send' }).filter({ visible: true }).click();
+  await app.getByRole('tab', { name: 'Messages' }).click();
+  await expect(app.getByRole('listitem').filter({ hasText: 'See you', visible: true }).locator('time')).toBeVisible();
   await expect(field).toHaveValue('');
 });
 

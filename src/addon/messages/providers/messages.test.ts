@@ -131,6 +131,20 @@ test('what is known of a conversation stays when the site can’t be asked again
   expect(await reader.readInfo(load)).toMatchObject({ isUnsure: true });
 });
 
+test('a first message waits for one answer only, and a conversation for nothing that is said of the other one', async () => {
+  const load = { siteId, preSets: {}, unchosen: {}, choices: undefined };
+  const readInfo = (name: string) =>
+    inServices(services, () => new AddonMessagesReader({ userId: idOf(name) })).readInfo(load);
+  const answer = site.hold('core_message_get_conversation');
+  const first = readInfo('lea');
+  await expect.poll(() => site.calls).toContain('core_message_get_user');
+  answer();
+  expect((await first).otherMember?.id).toBe(idOf('lea'));
+
+  site.faults.set('core_message_get_user', { kind: 'error', errorcode: 'nopermission', message: 'No' });
+  expect((await readInfo('omar')).conversation?.otherUser?.id).toBe(idOf('omar'));
+});
+
 test('lists hear of what the user does once, and of what others do at the next check', async () => {
   const place = { userid: idOf('omar') };
   await messages.checkForChanges(siteId);

@@ -129,11 +129,11 @@ export class AddonMessagesDiscussionPage implements AfterViewChecked, OnDestroy,
   showDelete = false;
   messagesBeingSent = 0;
   syncIcon = 'sync';
-  /** What stands in the field. */
-  text = '';
   private readonly form = new CoreForm<AddonMessagesWork, AddonMessagesSentMessage>({
     offline: inject(AddonMessagesOfflineProvider),
   });
+  /** What was typed before the form had begun. */
+  private earlyText = '';
 
   private readonly reader = new AddonMessagesReader(this.params);
   readonly info: CoreLoader<AddonMessagesInfo> = new CoreLoader<AddonMessagesInfo>({
@@ -161,6 +161,11 @@ export class AddonMessagesDiscussionPage implements AfterViewChecked, OnDestroy,
       this.siteId,
     ),
   ];
+
+  /** What stands in the field. The same text may be finished and sent on another page, so the form alone knows it. */
+  get text(): string {
+    return this.form.isOpen ? textOf(this.form.value) : this.earlyText;
+  }
 
   get conversationId(): number | undefined {
     return this.reader.conversationId;
@@ -268,10 +273,11 @@ export class AddonMessagesDiscussionPage implements AfterViewChecked, OnDestroy,
   }
 
   typed(text: string): void {
-    this.text = text;
     if (this.form.isOpen) {
       this.form.value = toWork(placeOf(this.form.value), text);
       this.form.noticeChanges();
+    } else {
+      this.earlyText = text;
     }
   }
 
@@ -283,9 +289,10 @@ export class AddonMessagesDiscussionPage implements AfterViewChecked, OnDestroy,
       this.talk?.scrollToEnd();
       await this.beginText(place);
       const work = toWork(place, text, this.conversation, crypto.randomUUID());
-      const sending = this.form.post(work, toWork(place, ''));
       // The user may be writing the next one.
-      this.typed(this.text);
+      const next = this.text;
+      const sending = this.form.post(work, toWork(place, ''));
+      this.typed(next);
       const sent = await sending;
       if (sent && !this.conversation) {
         void this.info.reload();
@@ -438,7 +445,10 @@ export class AddonMessagesDiscussionPage implements AfterViewChecked, OnDestroy,
       return;
     }
     await this.form.begin({ value: toWork(place, '') });
-    this.typed([textOf(this.form.value), this.text].filter(Boolean).join('\n'));
+    if (this.form.isOpen) {
+      this.typed([this.text, this.earlyText].filter(Boolean).join('\n'));
+      this.earlyText = '';
+    }
   }
 
   private takeMembers({ members }: AddonMessagesMessagesRecord): void {

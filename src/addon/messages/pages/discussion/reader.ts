@@ -94,8 +94,14 @@ export class AddonMessagesReader {
       return { title: this.textUtils.escapeHTML(fullname) };
     }
     const place = conversationId ? { conversationid: conversationId } : { userid: userId! };
+    const askForUser = (): Promise<AddonMessagesConversationMemberRecord> =>
+      this.messages.getUser(userId!, siteId, preSets);
+    // There may be no conversation yet, and on a slow site nobody is to wait for one answer after the other.
+    const asked = conversationId ? undefined : askForUser();
+    // Where there is one, nobody needs to know.
+    asked?.catch(() => undefined);
     const conversation = await this.messages.getConversation(place, siteId, preSets);
-    const otherMember = conversation ? undefined : await this.messages.getUser(userId!, siteId, preSets);
+    const otherMember = conversation ? undefined : await (asked ?? askForUser());
 
     return { conversation, otherMember, title: conversation?.name ?? this.textUtils.escapeHTML(otherMember!.fullname) };
   }

@@ -51,31 +51,34 @@ test('whoever deletes an account learns first what is lost with it', async ({ ap
   await expect(app.locator('ion-alert')).toContainText('Unsent work: 1');
 });
 
-test('whoever reads the names below one answer stays there when another one gets more', async ({
-  app,
-  site,
-  openCourse,
-}) => {
-  const { data } = site.world.getModules('choice').find(({ name }) => name === 'The colour of the flag')!;
-  const { id } = site.world.getUser('student1')!;
-  const green = data.answers.get(id);
-  data.answers.delete(id);
-  await openCourse('A thousand votes', 'ada');
-  await app.getByText('The colour of the flag').click();
-  await expect(app.getByText('Student 0004')).toBeVisible();
-  await app.goBack();
+for (const count of [334, 5]) {
+  test(`whoever reads the names below one answer stays there when another one gets its ${count}th`, async ({
+    app,
+    site,
+    openCourse,
+  }) => {
+    const { data } = site.world.getModules('choice').find(({ name }) => name === 'The colour of the flag')!;
+    const green = [...data.answers].filter(([, [option]]) => option === data.options[0].id);
+    const [[id, vote]] = green;
+    // Of a few names all are drawn, and the new one gets its height late.
+    [green[0], ...green.slice(count)].forEach(([userId]) => data.answers.delete(userId));
+    await openCourse('A thousand votes', 'ada');
+    await app.getByText('The colour of the flag').click();
+    await expect(app.getByText('Student 0004')).toBeVisible();
+    await app.goBack();
 
-  data.answers.set(id, green);
-  const sites = await findService(app, 'getSiteDb');
-  await sites.evaluate((service) => service.getCurrentSite().invalidateWsCache());
-  const answer = site.hold('mod_choice_get_choice');
-  await app.getByText('The colour of the flag').click();
-  await app.getByRole('heading', { name: 'Blue' }).evaluate((element) => element.scrollIntoView());
-  await app.getByText('Student 0011').evaluate((element) => element.scrollIntoView());
-  const read = app.getByText('Student 0014');
-  await expect(read).toBeInViewport();
-  const { y } = (await read.boundingBox())!;
-  answer();
-  await expect(app.getByText(/: 334 \(/)).toBeAttached();
-  expect(Math.abs((await read.boundingBox())!.y - y)).toBeLessThan(2);
-});
+    data.answers.set(id, vote);
+    const sites = await findService(app, 'getSiteDb');
+    await sites.evaluate((service) => service.getCurrentSite().invalidateWsCache());
+    const answer = site.hold('mod_choice_get_choice');
+    await app.getByText('The colour of the flag').click();
+    await app.getByRole('heading', { name: 'Blue' }).evaluate((element) => element.scrollIntoView());
+    await app.getByText('Student 0011').evaluate((element) => element.scrollIntoView());
+    const read = app.getByText('Student 0014');
+    await expect(read).toBeInViewport();
+    const { y } = (await read.boundingBox())!;
+    answer();
+    await expect(app.getByText(`: ${count} (`)).toBeAttached();
+    expect(Math.abs((await read.boundingBox())!.y - y)).toBeLessThan(2);
+  });
+}
