@@ -335,19 +335,23 @@ describe('work that goes on elsewhere', () => {
     },
   );
 
-  test('what waits is changed in another form, and then sent or given up', async () => {
+  test('what waits is changed in another form, and then given up', async () => {
     const survey = services.get(SurveyOffline);
     offline(true);
-    const { localId } = await survey.keep(step(1));
-    const options = { offline: survey, value: step(1), localId };
-    const [form, other] = [await open<Step>(options), await open<Step>(options)];
+    const options = { offline: survey, value: step(0) };
+    const form = await open<Step>(options);
+    Object.assign(form.value, { page: 1 });
+    await form.save();
+    const close = vi.fn();
+    const other = await open<Step>({ ...options, localId: form['record']!.localId, removed: close });
     Object.assign(other.value, { page: 2 });
     await other.save();
     await vi.waitFor(() => expect(form).toMatchObject({ value: { page: 2 }, isChanged: false, isWaiting: true }));
 
-    const close = vi.fn();
-    form['options'].removed = close;
     await services.get(CoreOfflineQueue).remove(other['record']!.item!);
+    // Closing takes a moment, and other work changes meanwhile.
+    await survey.keep(step(3));
+    await vi.waitFor(() => expect(form).toMatchObject({ value: { page: 0 }, isChanged: false, isWaiting: false }));
     await vi.waitFor(() => expect(close).toHaveBeenCalledTimes(1));
   });
 

@@ -726,9 +726,14 @@ export class CoreForm<Work extends object, Answer = any> {
     const { record, noticedContent } = this;
     if (record && this.is('editing') && this.isDraftStored) {
       const content = await record.readNews();
-      const isCurrent = record === this.record && noticedContent === this.describeContent();
+      const isCurrent = record === this.record && this.is('editing') && noticedContent === this.describeContent();
       if (isCurrent && record.isGone) {
-        await this.leaveRemoved();
+        // A page that isn't on the screen can't close yet.
+        if (this.visibility?.isShown ?? true) {
+          // Closing takes a moment, in which more may change, and a second time would close the page below.
+          this.enter('left');
+          await this.leaveRemoved();
+        }
       } else if (isCurrent && content && !isSame(content, this.content)) {
         this.adoptStored(content);
       } else if (isCurrent) {
