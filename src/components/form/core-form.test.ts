@@ -374,6 +374,36 @@ describe('work that goes on elsewhere', () => {
     expect([await later.save(), later.refusals, world.plan.title]).toEqual([false, 1, 'Trio']);
     expect([await later.save(), world.plan]).toEqual([true, { title: 'Duet', room: 'B' }]);
   });
+
+  test.each([true, false])(
+    'who comes back is led to a newer text before "Save" replaces it, known before: %s',
+    async (isKnown) => {
+      const start = () => ({ value: { id: 3, ...world.plan }, isOnSite: true });
+      world.plan = { title: 'Choir', room: 'A' };
+      const form = await open<Plan>({ offline: services.get(PlanOffline), ...start() });
+      offline(true);
+      form.value.title = 'Duo';
+      await form.save();
+      await type(form, { title: 'Duet' });
+      offline(false);
+      world.plan.title = 'Trio';
+      if (isKnown) {
+        await form.begin(start());
+        site.faults.set('test_save_plan', { kind: 'error', errorcode: 'dberror', message: 'Too many visitors' });
+      }
+      // Nobody looks at the form, so what waits is sent.
+      const hidden = vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
+      document.dispatchEvent(new Event('visibilitychange'));
+      await sendAll();
+      const asked = { message: expect.any(String), theirs: { title: 'Trio' } };
+      await vi.waitFor(() => expect(form.problem).toMatchObject(asked));
+      hidden.mockRestore();
+      site.faults.clear();
+      expect([await form.save(), form.refusals, world.plan.title]).toEqual([false, 1, 'Trio']);
+      expect(form.problem).toMatchObject(asked);
+      expect([await form.save(), world.plan.title]).toEqual([true, 'Duet']);
+    },
+  );
 });
 
 test('who leaves a text that finds no room is asked first, and nobody says that it is kept', async () => {

@@ -751,7 +751,11 @@ export class CoreForm<Work extends object, Answer = any> {
     const { item } = record;
     const now = item?.isSaved ? item.problem : undefined;
     if (record === this.record && this.is('editing') && !isSame(now, before)) {
-      this.showProblem(now);
+      const theirs = { ...(this.isChanged && this.problem?.theirs), ...now?.theirs };
+      if (!this.isSeen) {
+        record.markAsUnseen(Object.keys(theirs));
+      }
+      this.showProblem({ ...now, theirs });
       if (item?.isRefused) {
         await this.lockIfOver();
         this.refusals += Number(this.isSeen);

@@ -212,9 +212,7 @@ export class CoreFormRecord<Work extends object> {
     const changes = Object.entries(differences(own, newest.work)).filter(isNews);
     const onSite = changes.reduce((work, [path, value]) => replaceAt(work, path, value), base.work);
     const { value: work, theirs } = mergeVersions(shown.work, base.work, onSite);
-    Object.keys(theirs)
-      .filter((path) => !this.unseen.has(path))
-      .forEach((path) => this.unseen.set(path, valueAt(base.work, path)));
+    this.markAsUnseen(Object.keys(theirs));
     const mergeFiles = (files?: CoreAttachment[]): CoreAttachment[] =>
       isSame(files, base.files) ? newest.files! : files!;
     const seen = Object.fromEntries(
@@ -258,6 +256,13 @@ export class CoreFormRecord<Work extends object> {
     }
 
     return !isGoneBy;
+  }
+
+  /** Others have written something there that the user may not have seen yet. */
+  markAsUnseen(paths: string[]): void {
+    paths
+      .filter((path) => !this.unseen.has(path))
+      .forEach((path) => this.unseen.set(path, valueAt(this.base?.work, path)));
   }
 
   /**
