@@ -63,6 +63,24 @@ it('a question is as before when the site has what was sent from here, and not w
   }
 });
 
+it('an answer from here that arrives while its writer goes on is none from elsewhere', async () => {
+  let form: CoreQuestionAnswers = { [`${PREFIX}:sequencecheck`]: '1' };
+  const answers = create(() => form);
+  await answers.show([{ slot: 1 } as CoreQuestionRecord]);
+  const times = [];
+  for (const text of ['Os', 'Osmosis']) {
+    form = { ...form, [`${PREFIX}answer`]: text };
+    await answers.read(() => ({}) as never);
+    times.push(answeredAt(PREFIX, answers.unsent));
+  }
+  form = { ...form, [`${PREFIX}answer`]: 'Os' };
+  for (const answered of [times[0], times[0] - 1]) {
+    await answers.show([{ slot: 1, answered } as CoreQuestionRecord]);
+    expect(answers.isAsBefore(1)).toBe(answered === times[0]);
+    form = { ...form, [`${PREFIX}answer`]: 'Diffusion' };
+  }
+});
+
 it.each([
   [5001, 'mine', true],
   [5002, 'theirs', false],

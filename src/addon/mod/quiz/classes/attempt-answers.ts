@@ -26,6 +26,8 @@ interface Shown {
 export class AddonModQuizAttemptAnswers {
   unsent: CoreQuestionAnswers = {};
   private shown: Shown[] = [];
+  /** Each answer that was given here, by its question and its time. The site may have one while the next is typed. */
+  private readonly given = new Set<string>();
 
   /** @param now The site's clock, in milliseconds. */
   constructor(
@@ -46,7 +48,10 @@ export class AddonModQuizAttemptAnswers {
     return !!check && check.name in this.unsent;
   }
 
-  /** Whether the site has no other answer to a question than before its page was read again, and still takes one. */
+  /**
+   * Whether the site has no answer to a question from elsewhere that it lacked before its page was read again, and still
+   * takes one.
+   */
   isAsBefore(slot: number): boolean {
     return this.shown.some(({ question, isAsBefore }) => question.slot === slot && isAsBefore);
   }
@@ -86,7 +91,9 @@ export class AddonModQuizAttemptAnswers {
         Object.assign(outdated, withTime(prefix, {}, answered));
       }
 
-      return [{ question, prefix, saved, isAsBefore: isSameAnswer(before.get(prefix) ?? {}, saved) }];
+      const isAsBefore = this.given.has(prefix + answered) || isSameAnswer(before.get(prefix) ?? {}, saved);
+
+      return [{ question, prefix, saved, isAsBefore }];
     });
     this.unsent = withoutSent(this.unsent, outdated);
   }
@@ -119,10 +126,13 @@ export class AddonModQuizAttemptAnswers {
 
         // Whoever changes an answer does it after that answer was given, whatever the device's clock says.
         const earliest = Math.max(answeredAt(prefix, known), question.answered ?? 0) + 1;
+        if (isSameAnswer(answers, known) && !button?.name.startsWith(prefix)) {
+          return undefined;
+        }
+        const given = withTime(prefix, answers, Math.max(this.now(), earliest));
+        this.given.add(prefix + answeredAt(prefix, given));
 
-        return isSameAnswer(answers, known) && !button?.name.startsWith(prefix)
-          ? undefined
-          : withTime(prefix, answers, Math.max(this.now(), earliest));
+        return given;
       }),
     );
     const news = Object.assign({}, ...changed.filter((answers) => !!answers)) as CoreQuestionAnswers;

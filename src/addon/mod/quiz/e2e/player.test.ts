@@ -290,6 +290,7 @@ test('a stored page that stood in for a slow site shows what was answered elsewh
 
 test('whoever takes the device up again sees what was done elsewhere, and keeps the cursor in another question', async ({
   app,
+  context,
   site,
   openCourse,
 }) => {
@@ -318,6 +319,12 @@ test('whoever takes the device up again sees what was done elsewhere, and keeps 
   await expect(app.getByText('You have changed your answer to question 2 elsewhere, too.')).toBeVisible();
   await expect(answer).toHaveValue('Osmosis it is');
   await expect(answer).toBeFocused();
+
+  // A computer that was asleep may only notice that its connection is back.
+  await context.setOffline(true);
+  await answerElsewhere(site, 'It is osmosis');
+  await context.setOffline(false);
+  await expect(answer).toHaveValue('It is osmosis');
 
   finish(attemptsAt(site.world)[0], site.world.time);
   await takeUpAgain();
