@@ -473,8 +473,6 @@ export class CoreForm<Work extends object, Answer = any> {
     } else if (this.options.removed) {
       this.options.removed();
     } else {
-      // Otherwise the form would take over what the site has, and keep the text that was given up.
-      this.enter('left');
       await this.begin({ ...this.record!.start, localId: undefined });
     }
   }
@@ -732,7 +730,8 @@ export class CoreForm<Work extends object, Answer = any> {
       if (isCurrent && record.isGone) {
         // A page that isn't on the screen can't close yet.
         if (this.visibility?.isShown ?? true) {
-          // Closing takes a moment, in which more may change, and a second time would close the page below.
+          // Closing takes a moment, in which more may change, and a second time would close the page below. A form that
+          // begins again would keep the text that was given up.
           this.enter('left');
           await this.leaveRemoved();
         }
