@@ -360,7 +360,9 @@ describe('work that goes on elsewhere', () => {
     const plan = await open<Plan>({ offline: plans, value: { id: 8, title: 'Trio', room: 'A' }, isOnSite: true });
     expect(plan).toMatchObject({ value: { title: 'Duo' }, isWaiting: true });
     await services.get(CoreOfflineQueue).remove(plan['record']!.item!);
-    await vi.waitFor(() => expect(plan).toMatchObject({ value: { title: 'Trio' }, isChanged: false, isWaiting: false }));
+    await vi.waitFor(() =>
+      expect(plan).toMatchObject({ value: { title: 'Trio' }, isChanged: false, isWaiting: false }),
+    );
   });
 
   test('a newer text of the site is asked about before "Save" replaces it, also after other work and a restart', async () => {
