@@ -141,7 +141,6 @@ export class AddonModQuizSitting {
    */
   async getPage(
     page: number,
-    timeout: number,
     isNeeded = false,
     beforeShown?: () => Promise<unknown>,
   ): Promise<AddonModQuizAttemptDataRecord & { page: number }> {
@@ -154,7 +153,6 @@ export class AddonModQuizSitting {
         !isNeeded && !this.app.isOnline(),
         isNeeded,
         this.siteId,
-        timeout,
       )),
       page: wanted,
     });

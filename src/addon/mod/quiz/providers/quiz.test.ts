@@ -85,7 +85,7 @@ test('without a connection an answer that the site has got is still there', asyn
 
   site.faults.set('*', { kind: 'drop' });
   const sitting = sit(quiz, attempt);
-  const { questions } = await sitting.getPage(0, 5000);
+  const { questions } = await sitting.getPage(0);
   await sitting.loadSummary();
   expect(questions.map(({ html }) => html.includes('value="Osmosis"'))).toEqual([false, true]);
   expect(sitting.getNavigation().map(({ state }) => state === 'complete')).toEqual([false, true, false, false]);
@@ -98,8 +98,8 @@ test('opened without a connection, an attempt stands where it was and ends when 
   const { data } = findByName(site.world, 'Page by page').module;
   data.timelimit = 600;
   const sitting = sit(quiz, attempt);
-  await sitting.getPage(await sitting.findPage(), 5000);
-  await sitting.getPage(1, 5000);
+  await sitting.getPage(await sitting.findPage());
+  await sitting.getPage(1);
   // More time is granted once the pages are on the device.
   attemptsAt(site.world)[0].extra = 300;
   await sitting.loadSummary();
@@ -108,7 +108,7 @@ test('opened without a connection, an attempt stands where it was and ends when 
   const clock = stoppedClock();
   const again = sit(quiz, attempt, clock);
   expect(await again.findPage()).toBe(1);
-  await again.getPage(1, 5000);
+  await again.getPage(1);
   expect(clock.updateEnd).toHaveBeenLastCalledWith({ timenow: 0, endtime: attempt.timestart + 900 });
   expect(clock.ensureNotBefore).toHaveBeenCalledWith(attempt.timestart * 1000);
 });
@@ -118,8 +118,8 @@ test('where nobody goes back, a device that is behind goes on where the other on
   Object.assign(quiz, { isSequential: true });
   const sitting = sit(quiz, attempt);
   // Without a connection it has come further than the site knows.
-  expect((await sitting.getPage(2, 5000)).page).toBe(2);
-  expect((await sitting.getPage(1, 5000)).page).toBe(2);
+  expect((await sitting.getPage(2)).page).toBe(2);
+  expect((await sitting.getPage(1)).page).toBe(2);
 
   // What it answers on its old page wouldn't count.
   const behind = sit(quiz, attempt);
@@ -133,7 +133,7 @@ test.each([
 ] as const)('what is typed while %s is on its way makes no failure of the sending', async (name, send) => {
   const { quiz, attempt } = await begin();
   const sitting = sit(quiz, attempt);
-  const { questions } = await sitting.getPage(0, 5000);
+  const { questions } = await sitting.getPage(0);
   const prefix = `q${attempt.uniqueid}:2_`;
   const form = document.createElement('div');
   const type = async (answer: string): Promise<void> => {

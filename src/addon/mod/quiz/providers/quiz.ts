@@ -162,7 +162,6 @@ export class AddonModQuizProvider {
     offline = false,
     ignoreCache = false,
     siteId?: string,
-    timeout = PATIENCE,
   ): Promise<AddonModQuizAttemptDataRecord> {
     const site = await this.site(siteId);
 
@@ -172,7 +171,6 @@ export class AddonModQuizProvider {
         { attemptid, page },
         {
           ...FROM_SITE,
-          timeout,
           onStored,
           // Without a connection nobody has to wait to learn that there is none.
           ...(offline && { getFromCache: true, lastKnown: true }),

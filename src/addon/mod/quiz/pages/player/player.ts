@@ -527,7 +527,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
 
   /** @param isNeeded A stored copy won't do. */
   private async loadPage(page: number, isNeeded = false): Promise<void> {
-    const data = await this.sitting!.getPage(page, PATIENCE, isNeeded);
+    const data = await this.sitting!.getPage(page, isNeeded);
     this.attempt!.currentpage = data.page;
     this.questions = data.questions;
     this.previousPage = this.quiz!.isSequential ? NO_PAGE : data.page - 1;
@@ -665,7 +665,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
       return;
     }
     const { currentpage } = this.attempt!;
-    const { questions, page } = await this.sitting!.getPage(currentpage, PATIENCE, true, () =>
+    const { questions, page } = await this.sitting!.getPage(currentpage, true, () =>
       // The last letters count, too.
       this.autoSave.checkChanges(),
     );
