@@ -381,8 +381,9 @@ describe('work that goes on elsewhere', () => {
     await services.get(SurveyOffline).keep(step(1));
     await later['returnToPage']();
     expect(later).toMatchObject(asked);
-    expect([await later.save(), later.refusals, world.plan.title]).toEqual([false, 1, 'Trio']);
-    expect([await later.save(), world.plan]).toEqual([true, { title: 'Duet', room: 'B' }]);
+    expect([await later.save(), await later.save(), world.plan.title]).toEqual([false, false, 'Trio']);
+    await vi.waitFor(async () => expect(await later.save()).toBe(true));
+    expect(world.plan).toEqual({ title: 'Duet', room: 'B' });
   });
 
   test.each([true, false])(
@@ -411,7 +412,8 @@ describe('work that goes on elsewhere', () => {
       site.faults.clear();
       expect([await form.save(), form.refusals, world.plan.title]).toEqual([false, 1, 'Trio']);
       expect(form.problem).toMatchObject(asked);
-      expect([await form.save(), world.plan.title]).toEqual([true, 'Duet']);
+      await vi.waitFor(async () => expect(await form.save()).toBe(true));
+      expect(world.plan.title).toBe('Duet');
     },
   );
 });

@@ -21,6 +21,8 @@ import { type CoreFormContent, CoreFormRecord, type CoreFormStart, flatten } fro
 
 /** How long after a key the form stores what was typed, in milliseconds. */
 const DRAFT_DELAY = 150;
+/** How close the second press of "Save" may follow, by somebody who can't have read yet what the first has led to. */
+const DOUBLE_CLICK = 500;
 /** How long the form waits before it tries again to store what the device could not keep, in milliseconds. */
 const RETRY_DELAY = 2000;
 
@@ -362,9 +364,11 @@ export class CoreForm<Work extends object, Answer = any> {
     if (!this.is('editing') || this.isLocked) {
       return false;
     }
-    if (this.record!.see()) {
+    const record = this.record!;
+    if (record.hasUnseen) {
       // What somebody else has written came while the user was away, and may stand out of sight.
       this.refusals++;
+      setTimeout(() => record.see(), DOUBLE_CLICK);
 
       return false;
     }
@@ -381,7 +385,6 @@ export class CoreForm<Work extends object, Answer = any> {
     this.stopTimer();
     // Saving stores the whole content, so no draft has to be written any more.
     this.isDraftStored = true;
-    const record = this.record!;
     try {
       const item = await record.keep(this.content);
       if (this.is('storing')) {

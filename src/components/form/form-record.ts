@@ -265,13 +265,13 @@ export class CoreFormRecord<Work extends object> {
       .forEach((path) => this.unseen.set(path, valueAt(this.base?.work, path)));
   }
 
-  /**
-   * The user decides about what others have written, or is led to it.
-   *
-   * @returns Whether any of it was new to them.
-   */
-  see(paths = [...this.unseen.keys()]): boolean {
-    return paths.filter((path) => this.unseen.delete(path)).length > 0;
+  get hasUnseen(): boolean {
+    return this.unseen.size > 0;
+  }
+
+  /** The user decides about what others have written, or has been led to it. */
+  see(paths = [...this.unseen.keys()]): void {
+    paths.forEach((path) => this.unseen.delete(path));
   }
 
   /** Called when the form edits something else or closes. */
