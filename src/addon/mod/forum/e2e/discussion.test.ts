@@ -107,7 +107,7 @@ test('a reply that is finished in another tab is there once, and the first tab b
     const { discussion: discussionid } = discussions.find(({ subject }) => subject === SALT)!;
     const { posts } = await site.callAs('ada', 'mod_forum_get_discussion', { discussionid });
 
-    return posts.map(({ message }) => message.replace(/<[^>]*>/g, '')).filter((text) => /^Reply/.test(text));
+    return posts.map(({ message }) => message.replace(/<[^>]*>/g, '')).filter((text) => text.startsWith('Reply'));
   };
   const shown = (tab: Page) => editor(tab).filter({ visible: true });
   const finish = async (tab: Page, text: string): Promise<void> => {
