@@ -1,4 +1,13 @@
-import { Component, type ElementRef, afterRenderEffect, computed, inject, signal, viewChild } from '@angular/core';
+import {
+  Component,
+  type ElementRef,
+  NgZone,
+  afterRenderEffect,
+  computed,
+  inject,
+  signal,
+  viewChild,
+} from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { distinctUntilChanged, filter, fromEvent, merge, switchMap, throttleTime, timer } from 'rxjs';
 
@@ -46,6 +55,7 @@ export class CoreDatabaseStateComponent {
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly events = inject(CoreEventsProvider);
   private readonly sites = inject(CoreSitesProvider);
+  private readonly zone = inject(NgZone);
   private readonly cover = viewChild.required<ElementRef<HTMLDialogElement>>('cover');
   private wasReady = false;
 
@@ -118,7 +128,8 @@ export class CoreDatabaseStateComponent {
 
     if (state === 'ready') {
       if (this.wasReady) {
-        void this.compareSessions();
+        // What this page learns now has to be seen at once.
+        void this.zone.run(() => this.compareSessions());
       }
       this.wasReady = true;
     }

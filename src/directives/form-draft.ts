@@ -97,6 +97,18 @@ export class CoreFormDraft<T> {
     return data;
   }
 
+  /** Gives what the part has to hold by now: in another tab it may have been changed, or sent. */
+  async readAgain(): Promise<T | undefined> {
+    const { data, id, siteId } = this;
+    if (id && siteId && this.isSaved) {
+      const stored = await this.drafts.get<T>(siteId, id).catch(() => data);
+      // The user may have typed meanwhile.
+      this.data = this.data === data ? stored : this.data;
+    }
+
+    return this.data;
+  }
+
   /** @param data Nothing when the part holds only what its screen has put there. */
   set(data: T | undefined): void {
     // What is stored already may have been replaced since by the same part of a page that was opened later.

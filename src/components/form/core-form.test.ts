@@ -6,6 +6,7 @@ import { WebFiles } from '@platform/files/web-files';
 import type { CoreSiteFile } from '@classes/attachment';
 import { CoreRefusedError } from '@classes/errors';
 import { CoreAppProvider } from '@providers/app';
+import { CoreEventsProvider } from '@providers/events';
 import { CoreFeaturesProvider } from '@providers/features';
 import { CoreFileProvider } from '@providers/file';
 import { CorePageVisibility } from '@providers/nav/page-view';
@@ -334,6 +335,23 @@ describe('work that goes on elsewhere', () => {
       expect(taken.slice(before).map(({ page }) => page)).toEqual([2, 3]);
     },
   );
+
+  test('what was begun after that in another tab of the browser is gone on with', async () => {
+    const survey = services.get(SurveyOffline);
+    const form = await open<Step>({ offline: survey, value: step(0) });
+    await type(form, { page: 1 });
+    // Tabs hear nothing of each other until the data is given back.
+    const events = services.get(CoreEventsProvider);
+    const silence = vi.spyOn(events, 'trigger').mockImplementation(() => undefined);
+    const other = await open<Step>({ offline: survey, value: step(0) });
+    await other.save();
+    await type(await open<Step>({ offline: survey, value: step(0) }), { page: 2 });
+    silence.mockRestore();
+    events.trigger(CoreOfflineQueue.CHANGED, { component: '', syncId: '' }, form.siteId);
+    await vi.waitFor(() => expect(form.value.page).toBe(2));
+    await type(form, { page: 3 });
+    expect((await survey.getDrafts(9)).map(({ draft }) => draft!.work.page)).toEqual([3]);
+  });
 
   test('what waits is changed in another form, and then given up', async () => {
     const survey = services.get(SurveyOffline);

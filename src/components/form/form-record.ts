@@ -110,7 +110,13 @@ export class CoreFormRecord<Work extends object> {
   /** Gives what the form has to show in place of its content, because another form has changed or sent the item. */
   readNews(): Promise<CoreFormContent<Work> | undefined> {
     return this.enqueue(async () => {
+      const { localId } = this;
       await this.findItem();
+      if (localId && !this.localId && !this.isGone) {
+        // Whoever has finished it in another tab of the browser may have begun the next one there.
+        this.start.localId = undefined;
+        await this.findItem();
+      }
 
       return this.isGone || isSame(this.stored, this.known) ? undefined : (this.takeStored() ?? this.savedContent);
     });

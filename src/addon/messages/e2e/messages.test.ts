@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test';
 
 import { expectAccessible } from '../../../testing/accessibility';
+import { expectKept } from '../../../testing/application';
 import { expect, test } from '../../../testing/e2e';
 import { signInByHand } from '../../../testing/sessions';
 import { addConversation, addMessage } from '../practice/conversations';
@@ -141,6 +142,26 @@ test('half a message waits in its conversation, whichever way leads there, and g
   await app.getByRole('button', { name: 'Send' }).filter({ visible: true }).click();
   await app.getByRole('tab', { name: 'Messages' }).click();
   await expect(app.getByRole('listitem').filter({ hasText: 'See you', visible: true }).locator('time')).toBeVisible();
+  await expect(field).toHaveValue('');
+
+  // In another tab of the browser. Here nothing but its end may draw the page again.
+  await field.fill('Good night');
+  await expectKept(app);
+  await app.evaluate(() => {
+    for (let timer = Number(setTimeout(() => undefined)); timer; timer--) {
+      clearTimeout(timer);
+    }
+  });
+  const second = await app.context().newPage();
+  await second.goto(app.url());
+  await second.getByRole('button', { name: 'Use it here' }).click();
+  await second.getByRole('tab', { name: 'More' }).click();
+  await second.getByRole('button', { name: 'Not sent yet' }).click();
+  await second.getByRole('button', { name: 'Continue' }).click();
+  await second.getByRole('button', { name: 'Send' }).click();
+  await expect(second.getByRole('listitem').filter({ hasText: 'Good night' }).locator('time')).toBeVisible();
+  site.faults.set('*', { kind: 'stall' });
+  await app.getByRole('button', { name: 'Use it here' }).click();
   await expect(field).toHaveValue('');
 });
 

@@ -1,4 +1,4 @@
-import { expectKept } from '../../../../testing/application';
+import { expectKept, tapCourse } from '../../../../testing/application';
 import { expect, test } from '../../../../testing/e2e';
 
 test('two people talk, also after a gap, a lost answer and the end of a session', async ({ app, site, openCourse }) => {
@@ -66,6 +66,23 @@ test('two people talk, also after a gap, a lost answer and the end of a session'
   await app.getByRole('button', { name: 'Talk', exact: true }).click();
   await expect(field).toBeFocused();
   await expect(field).toHaveValue(/: Half a$/);
+
+  // It is sent in another tab of the browser, where the next one is begun.
+  await expectKept(app);
+  const second = await app.context().newPage();
+  const secondField = second.getByRole('textbox', { name: 'New message' });
+  await second.goto(app.url());
+  await second.getByRole('button', { name: 'Use it here' }).click();
+  await tapCourse(second, 'Talk to us');
+  await second.getByText('Each group by itself').click();
+  await second.getByRole('button', { name: 'Enter the chat' }).click();
+  await expect(secondField).toHaveValue(/: Half a$/);
+  await second.getByRole('button', { name: 'Send' }).click();
+  await secondField.fill('And');
+  await expect(second.getByRole('button', { name: 'Send' })).toBeEnabled();
+  await expectKept(second);
+  await app.getByRole('button', { name: 'Use it here' }).click();
+  await expect(field).toHaveValue('And');
 });
 
 test('a teacher reads past sessions, each group by itself', async ({ app, openCourse }) => {

@@ -11,11 +11,13 @@ import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CoreFormDraft } from '@directives/form-draft';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreAppProvider } from '@providers/app';
+import { CoreEventsProvider } from '@providers/events';
 import { CoreFilterProvider } from '@providers/filter/filter';
 import { CoreLoggerProvider } from '@providers/logger';
 import { CoreAnnouncer } from '@providers/nav/announcer';
 import { CoreNavigatorProvider, SIDE_MODAL } from '@providers/nav/navigator';
 import { CoreNavParams } from '@providers/nav/page-view';
+import { CoreOfflineTaken } from '@providers/offline/taken';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { toPlainText } from '@providers/utils/html';
@@ -97,6 +99,12 @@ export class AddonModChatChatPage implements OnDestroy, OnInit {
     }
   });
 
+  private readonly returnObserver = inject(CoreEventsProvider).on(
+    CoreOfflineTaken.CHANGED,
+    ({ component }) => component || void this.readDraftAgain(),
+    this.siteId,
+  );
+
   private readonly draft = new CoreFormDraft<string>(['title'], true);
   private text = '';
   private sessionId = '';
@@ -133,6 +141,7 @@ export class AddonModChatChatPage implements OnDestroy, OnInit {
 
   ngOnDestroy(): void {
     this.onlineObserver.unsubscribe();
+    this.returnObserver.off();
     this.stopPolling();
     if (this.sending) {
       // What is on its way would stand in the field again, and could be sent twice.
@@ -142,6 +151,7 @@ export class AddonModChatChatPage implements OnDestroy, OnInit {
 
   ionViewDidEnter(): void {
     this.startPolling();
+    void this.readDraftAgain();
   }
 
   ionViewWillLeave(): void {
@@ -218,6 +228,16 @@ export class AddonModChatChatPage implements OnDestroy, OnInit {
       void this.announcer.moveFocusTo(() => this.element.querySelector('textarea'));
     } else if (beepTo) {
       await this.sendMessage('', beepTo);
+    }
+  }
+
+  /** The same text may have been finished and sent in another tab. */
+  private async readDraftAgain(): Promise<void> {
+    if (this.loaded) {
+      const text = await this.draft.readAgain();
+      if (!this.sending) {
+        this.newMessage = text ?? '';
+      }
     }
   }
 

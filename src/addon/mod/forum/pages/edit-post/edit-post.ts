@@ -88,11 +88,7 @@ export class AddonModForumEditPostPage {
 
       return post;
     },
-    onShown: (post) => {
-      if (post && !this.form.isInUse) {
-        void this.form.begin(this.startWith(post));
-      }
-    },
+    onShown: (post) => void (post && this.form.begin(this.startWith(post))),
     errorMessage: 'addon.mod_forum.errorgetdiscussion',
   });
 
