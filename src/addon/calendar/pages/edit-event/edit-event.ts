@@ -100,6 +100,7 @@ export class AddonCalendarEditEventPage implements DoCheck, OnInit {
     check: ({ data }) => problemsOf(data),
     describe: (path, theirs) => this.describe(path, theirs),
     saved: (answer, work) => this.returnToList(work, answer),
+    removed: () => void this.returnToList(),
     asksBeforeLeaving: true,
     // A new one may still become the user's own.
     canStillSave: async ({ work: { eventid }, siteId, preSets }) =>
