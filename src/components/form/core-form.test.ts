@@ -319,7 +319,7 @@ describe('work that goes on elsewhere', () => {
     'what another form has finished is nothing that a new one changes: %s',
     async (state) => {
       const before = taken.length;
-      const options = { offline: services.get(SurveyOffline), value: step(0) };
+      const options = { offline: services.get(SurveyOffline), value: step(0), next: async () => ({ survey: 10 }) };
       const form = await open<Step>(options);
       await type(form, { page: 1 });
       const other = await open<Step>({ ...options, localId: form['record']!.localId });
@@ -332,7 +332,10 @@ describe('work that goes on elsewhere', () => {
       await form.save();
       offline(false);
       await sendAll();
-      expect(taken.slice(before).map(({ page }) => page)).toEqual([2, 3]);
+      expect(taken.slice(before).map(({ page, survey }) => [page, survey])).toEqual([
+        [2, 9],
+        [3, 10],
+      ]);
     },
   );
 

@@ -13,6 +13,8 @@ export interface CoreFormStart<Work extends object> {
   about?: unknown;
   /** The id of the waiting item that the user changes. */
   localId?: number;
+  /** What is different in the next one, when another form has saved what was begun here: an id that the device gives. */
+  next?(): Promise<Partial<Work>>;
   /** The site has the record, and others may change it too. */
   isOnSite?: boolean;
   /** The site takes no changes now: see `CoreForm.isLocked`. */
@@ -356,10 +358,11 @@ export class CoreFormRecord<Work extends object> {
     const found = await this.access.open(localId ?? start.localId);
     // Who gives up a change without having seen what it changes begins something new.
     const isSeen = this.savedContent.work !== start.value;
-    const isFinished = !!localId && !isSeen && this.access.isNew && !!found?.isSaved;
+    const isFinished = !!localId && !isSeen && this.access.isNew && found?.isSaved !== false;
     if (isFinished) {
-      // Another form has saved what was begun here, so this one goes on to the next.
+      // Another form has saved what was begun here, or given it up, so this one goes on to the next.
       start.localId = undefined;
+      Object.assign(start.value, await start.next?.());
     }
     const item = found?.unreadable === undefined && !isFinished ? found : undefined;
     const isOnSite = !!localId && isSeen && this.access.wasSent(localId);

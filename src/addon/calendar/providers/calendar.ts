@@ -460,7 +460,8 @@ export class AddonCalendarProvider {
     );
   }
 
-  private async newId(siteId: string): Promise<number> {
+  /** For an event that the site doesn't have yet. */
+  async newId(siteId: string): Promise<number> {
     const now = (await this.sites.getSite(siteId)).now();
     this.lastNewId = Math.min(-now, this.lastNewId - 1);
 

@@ -127,7 +127,14 @@ export class AddonCalendarEditEventPage implements DoCheck, OnInit {
       // It may have got its real id since the page that leads here was drawn.
       this.eventId &&= work.eventid;
       const value = isNew ? { ...work, data: { ...work.data, ...this.beginData(eventTypes) } } : work;
-      void this.eventForm.begin({ value, localId, about: 'new', isOnSite: work.eventid > 0 });
+      void this.eventForm.begin({
+        value,
+        localId,
+        about: 'new',
+        // Two events with one id would be shown, changed and deleted as one.
+        next: async () => ({ eventid: await this.calendar.newId(this.content.siteId) }),
+        isOnSite: work.eventid > 0,
+      });
     },
     hasUnsaved: () => this.eventForm.isChanged,
     errorMessage: 'addon.calendar.errorloadevent',
