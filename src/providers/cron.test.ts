@@ -10,6 +10,7 @@ import { CoreAppProvider } from './app';
 import { CoreConfigProvider } from './config';
 import { CoreCronDelegate } from './cron';
 import { CoreEventsProvider } from './events';
+import { CoreOfflineTaken } from './offline/taken';
 import { CoreSitesProvider } from './sites';
 
 const MINUTE = 60000;
@@ -129,9 +130,13 @@ describe('CoreCronDelegate', () => {
     await vi.advanceTimersByTimeAsync(1000);
     await vi.waitFor(() => expect(sync).toHaveBeenCalledTimes(2));
     expect([sync, fetch].map((task) => task.mock.calls.length)).toEqual([2, 1]);
-    services.get(CoreEventsProvider).trigger(CoreEventsProvider.SESSION_RENEWED, {}, 'a');
+    const events = services.get(CoreEventsProvider);
+    events.trigger(CoreEventsProvider.SESSION_RENEWED, {}, 'a');
     await pass(1);
     expect([sync, fetch].map((task) => task.mock.calls.length)).toEqual([3, 1]);
+    events.trigger(CoreOfflineTaken.CHANGED, { component: '', syncId: '' }, 'a');
+    await pass(1);
+    expect([sync, fetch].map((task) => task.mock.calls.length)).toEqual([4, 1]);
   });
 
   it('sends offline work while nobody is signed in, and does nothing else then', async () => {
