@@ -169,7 +169,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
   private readonly frame = new CoreCourseAttemptFrame(this.component, this.quizId, this.siteId);
   private readonly observers = [
     this.autoSave.onError().subscribe((failed) => (this.saveFailed = failed)),
-    this.app.onlineChanges.subscribe((isOnline) => isOnline && this.sendUnsentAnswers()),
+    this.app.onlineChanges.subscribe((isOnline) => isOnline && void this.takeUpAgain()),
     this.frame.returns.subscribe(() => void this.returnFromOtherTab()),
     fromEvent(document, 'visibilitychange').subscribe(() => !document.hidden && void this.takeUpAgain()),
   ];
