@@ -186,7 +186,8 @@ export function takeSteps(
   const isOther = steps.some((step, index) => {
     const taken = before[from + index];
 
-    return taken && (taken.time !== step.time || taken.pageid !== step.pageid);
+    // Where the time runs out on two devices, both answers are of the last moment.
+    return taken && (taken.time !== step.time || taken.pageid !== step.pageid || taken.text !== step.text);
   });
   const isNew = from + steps.length > before.length || (!!finish && !known?.finished);
   if (from > before.length || isOther || (isNew && from + steps.length < before.length)) {

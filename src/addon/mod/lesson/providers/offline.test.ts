@@ -133,6 +133,26 @@ test('an attempt ends with its time, also over an answer that was taken out agai
   expect(retake.steps).toHaveLength(2);
 });
 
+test('of two devices on which the time runs out the second hears that its text does not count', async () => {
+  const { sitting } = await open('Two minutes on lights');
+  while (sitting.place.page!.type !== 'essay') {
+    await sitting.turn(answerTo(sitting.place.page!));
+  }
+  const { page, retake } = sitting.place;
+  const { id, version, timestart, count, endtime } = retake;
+  const end = (text: string) =>
+    site.callAs('mina', 'mod_lesson_take', {
+      lessonid: moduleNamed('Two minutes on lights').instance,
+      retake: { id, version, timestart },
+      from: count,
+      steps: [{ pageid: page!.id, text, time: endtime * 1000 }],
+      finish: { time: endtime, isoutoftime: true },
+    });
+  await end('From the phone');
+  await end('From the phone');
+  await expect(end('From the computer')).rejects.toThrow('has gone on elsewhere');
+});
+
 test('a clock that is set back while the application is closed gives no more time', async () => {
   const name = 'Two minutes on lights';
   await services.get(AddonModLessonProvider).download(moduleNamed(name).instance, siteId, { getFromCache: false });

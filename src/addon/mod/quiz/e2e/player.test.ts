@@ -309,6 +309,12 @@ test('whoever takes the device up again sees what was done elsewhere, and keeps 
   await expect(app.getByText('You have gone on with this attempt elsewhere.')).toBeVisible();
   await expect(own).toBeFocused();
 
+  // A computer that was asleep may only notice that its connection is back.
+  await context.setOffline(true);
+  await answerElsewhere(site, 'Water');
+  await context.setOffline(false);
+  await expect(answer).toHaveValue('Water');
+
   // What is typed while a slow site is asked stays, and its writer hears of the other text.
   const release = site.hold('mod_quiz_get_attempt_data');
   await answerElsewhere(site, 'Diffusion of water');
@@ -317,7 +323,7 @@ test('whoever takes the device up again sees what was done elsewhere, and keeps 
   await answer.pressSequentially(' it is');
   release();
   await expect(app.getByText('You have changed your answer to question 2 elsewhere, too.')).toBeVisible();
-  await expect(answer).toHaveValue('Osmosis it is');
+  await expect(answer).toHaveValue('Water it is');
   await expect(answer).toBeFocused();
 
   // A computer that was asleep may only notice that its connection is back.
