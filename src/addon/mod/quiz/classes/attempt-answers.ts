@@ -56,6 +56,14 @@ export class AddonModQuizAttemptAnswers {
     return this.shown.some(({ question, isAsBefore }) => question.slot === slot && isAsBefore);
   }
 
+  /** The text that the site has for a question; nothing where the answer is no text. */
+  textOnSite(slot: number): string {
+    const { prefix, saved = {} } = this.shown.find(({ question }) => question.slot === slot) ?? {};
+    const text = String(saved[`${prefix}answer`] ?? '');
+
+    return /\p{L}/u.test(text) ? text : '';
+  }
+
   /**
    * Takes over what the device knows, and lays it over questions that are about to be shown.
    *

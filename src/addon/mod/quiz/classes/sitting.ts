@@ -100,6 +100,10 @@ export class AddonModQuizSitting {
     return this.answers.isAsBefore(slot);
   }
 
+  textOnSite(slot: number): string {
+    return this.answers.textOnSite(slot);
+  }
+
   /** Stores the pages that the user hasn't seen yet, where the quiz lets them be answered without a connection. */
   async takeAlong(): Promise<void> {
     const { quiz, attempt, preflightData, siteId } = this;

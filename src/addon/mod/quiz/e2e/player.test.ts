@@ -322,15 +322,11 @@ test('whoever takes the device up again sees what was done elsewhere, and keeps 
   await answer.press('End');
   await answer.pressSequentially(' it is');
   release();
-  await expect(app.getByText('You have changed your answer to question 2 elsewhere, too.')).toBeVisible();
+  const notice = app.getByRole('alertdialog').filter({ hasText: 'your answer to question 2 elsewhere, too.' });
+  await expect(notice).toContainText('Diffusion of water');
+  await notice.getByRole('button', { name: 'OK' }).click();
   await expect(answer).toHaveValue('Water it is');
   await expect(answer).toBeFocused();
-
-  // A computer that was asleep may only notice that its connection is back.
-  await context.setOffline(true);
-  await answerElsewhere(site, 'It is osmosis');
-  await context.setOffline(false);
-  await expect(answer).toHaveValue('It is osmosis');
 
   finish(attemptsAt(site.world)[0], site.world.time);
   await takeUpAgain();

@@ -29,6 +29,7 @@ import { CORE_FORM_AROUND } from '@directives/form-draft';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreAppProvider } from '@providers/app';
 import { CoreEventsProvider } from '@providers/events';
+import { CoreFilterProvider } from '@providers/filter/filter';
 import { CoreLoader } from '@providers/loader/loader';
 import { CoreLoggerProvider } from '@providers/logger';
 import { CoreAnnouncer } from '@providers/nav/announcer';
@@ -38,6 +39,7 @@ import { CoreNavParams } from '@providers/nav/page-view';
 import { CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
+import { untilKeysRest } from '@providers/utils/typing';
 
 import { AddonModQuizAutoSave, QUESTION_ID } from '../../classes/auto-save';
 import { AddonModQuizSitting, type AddonModQuizStep } from '../../classes/sitting';
@@ -131,6 +133,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly events = inject(CoreEventsProvider);
+  private readonly filters = inject(CoreFilterProvider);
   private readonly helper = inject(AddonModQuizHelperProvider);
   private readonly injector = inject(Injector);
   private readonly nav = inject(CoreNavController);
@@ -713,7 +716,9 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     );
     if (replaced) {
       const text = this.translate.instant('addon.mod_quiz.answeredelsewhere', { $a: replaced.number });
-      this.domUtils.showToast(text, false, 8000);
+      const other = this.filters.plain(this.sitting!.textOnSite(replaced.slot), false);
+      // It stays until it was read, with the text that would be lost otherwise.
+      void untilKeysRest().then(() => this.domUtils.showAlert('', [text, other].filter(Boolean).join('\n\n')));
     } else if (others.some((question) => this.questions.includes(question))) {
       this.domUtils.showToast('addon.mod_quiz.wentonelsewhere', true);
     }
