@@ -349,6 +349,16 @@ describe('work that goes on elsewhere', () => {
     form['options'].removed = close;
     await services.get(CoreOfflineQueue).remove(other['record']!.item!);
     await vi.waitFor(() => expect(close).toHaveBeenCalledTimes(1));
+
+    // A form that doesn't close shows what the site has, and the next "Save" replaces nothing.
+    const plans = services.get(PlanOffline);
+    await plans.keep({ id: 8, title: 'Duo', room: 'A' });
+    const plan = await open<Plan>({ offline: plans, value: { id: 8, title: 'Trio', room: 'A' }, isOnSite: true });
+    expect(plan).toMatchObject({ value: { title: 'Duo' }, isWaiting: true });
+    await services.get(CoreOfflineQueue).remove(plan['record']!.item!);
+    await vi.waitFor(() =>
+      expect(plan).toMatchObject({ value: { title: 'Trio' }, isChanged: false, isWaiting: false }),
+    );
   });
 
   test('a newer text of the site is asked about before "Save" replaces it, also after other work and a restart', async () => {
