@@ -1,9 +1,10 @@
 // @vitest-environment jsdom
-import type { Type } from '@angular/core';
+import type { Injector, StaticProvider, Type } from '@angular/core';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
 import { AddonModAssignModule } from '@addon/mod/assign/assign.module';
 import { AddonModAssignEditPage } from '@addon/mod/assign/pages/edit/edit';
+import { AddonModAssignOfflineProvider } from '@addon/mod/assign/providers/offline';
 import { AddonModForumModule } from '@addon/mod/forum/forum.module';
 import { AddonModForumEditPostPage } from '@addon/mod/forum/pages/edit-post/edit-post';
 import { AddonModWikiModule } from '@addon/mod/wiki/wiki.module';
@@ -13,6 +14,7 @@ import { type CoreFeature, CoreFeaturesProvider } from '@providers/features';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreModalRef } from '@providers/nav/navigator';
 import { CoreNavParams } from '@providers/nav/page-view';
+import { CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
 import { PracticeSite } from '@site/server';
 
@@ -98,20 +100,26 @@ afterEach(async () => {
   await site.stop();
 });
 
+async function signIn(feature: CoreFeature, params: object, ...providers: StaticProvider[]): Promise<Injector> {
+  const services = createServices([
+    { provide: CoreNavParams, useValue: new CoreNavParams(params as any) },
+    { provide: CoreNavController, useValue: {} },
+    ...providers,
+  ]);
+  useKeysAsTexts(services);
+  services.get(CoreFeaturesProvider).add([feature]);
+  const sites = services.get(CoreSitesProvider);
+  await sites.newSite(site.url, (await sites.getUserToken(site.url, 'mina', 'practice')).token);
+
+  return services;
+}
+
 test.each(Object.entries(CASES))(
   'who has written on elsewhere finds the newest text in the open form of %s',
   async (_, { content, feature, page: Page, prepare }) => {
     site = await PracticeSite.start({ content: [content] });
     const { params, writeElsewhere } = await prepare(site);
-    const services = createServices([
-      { provide: CoreNavParams, useValue: new CoreNavParams(params as any) },
-      { provide: CoreModalRef, useValue: {} },
-      { provide: CoreNavController, useValue: {} },
-    ]);
-    useKeysAsTexts(services);
-    services.get(CoreFeaturesProvider).add([feature]);
-    const sites = services.get(CoreSitesProvider);
-    await sites.newSite(site.url, (await sites.getUserToken(site.url, 'mina', 'practice')).token);
+    const services = await signIn(feature, params, { provide: CoreModalRef, useValue: {} });
     const page = inServices(services, () => new Page()) as { form: CoreForm<any>; ngOnInit?(): void };
     page.ngOnInit?.();
     const { form } = page;
@@ -126,3 +134,21 @@ test.each(Object.entries(CASES))(
     expect(form.isChanged).toBe(false);
   },
 );
+
+test('a submission that waits is sent by another window or given up: its page closes', async () => {
+  const { content, feature, prepare } = CASES['a submission'];
+  site = await PracticeSite.start({ content: [content] });
+  const services = await signIn(feature, (await prepare(site)).params);
+  const page = inServices(services, () => new AddonModAssignEditPage());
+  const close = vi.spyOn(page.form, 'close').mockReturnValue();
+  const { instance: assignid, course: courseid } = site.world
+    .getModules('assign')
+    .find(({ name }) => name === 'Reading diary')!;
+  const work = { assignid, courseid, timemodified: 0, submitted: true, accepted: false };
+  const offline = services.get(AddonModAssignOfflineProvider);
+  await offline.keep((await offline.describeSubmission(work, page.form.siteId, { onlinetext: 'Waits' })).work);
+  page.ngOnInit();
+  await vi.waitFor(() => expect(page.form.isWaiting).toBe(true));
+  await services.get(CoreOfflineQueue).remove((await offline.getSubmission(assignid))!);
+  await vi.waitFor(() => expect(close).toHaveBeenCalled());
+});

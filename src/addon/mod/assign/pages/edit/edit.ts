@@ -118,6 +118,7 @@ export class AddonModAssignEditPage implements CoreFormAround, DoCheck, OnDestro
       this.tellOthers();
       this.form.close();
     },
+    removed: () => this.form.close(),
     canStillSave: async ({ siteId, preSets }) => {
       const status = await this.assignments.getSubmissionStatus(this.assign!.id, 0, siteId, preSets);
 
