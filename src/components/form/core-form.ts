@@ -476,8 +476,6 @@ export class CoreForm<Work extends object, Answer = any> {
     } else if (this.options.removed) {
       this.options.removed();
     } else {
-      // Otherwise the form would take over what the site has, and keep the text that was given up.
-      this.enter('left');
       await this.begin({ ...this.record!.start, localId: undefined });
     }
   }
