@@ -122,8 +122,9 @@ export class CoreFormStateComponent implements DoCheck {
   }
 
   private async showReason(): Promise<void> {
-    // The save button may be far below the message. In the middle the field's name is in sight, too.
-    await this.announcer.moveFocusTo(() => this.findReason(), 'center');
+    // The save button may be far below the message. In the middle the field's name is in sight, too. What others have
+    // written may be longer than the screen, and only its beginning says that this is a question.
+    await this.announcer.moveFocusTo(() => this.findReason(), this.wrongFields.length ? 'center' : 'start');
     if (this.findReason()?.matches(':focus')) {
       // Below many choices the message would still be out of sight.
       this.place.querySelector('.core-field-problem')?.scrollIntoView({ block: 'nearest' });

@@ -23,11 +23,14 @@ test('two people change the same page, and neither text is lost', async ({ app, 
   const [, writers] = site.world.getModules('wiki')[0].data.subwikis[0].pages;
   // The device of the writer has slept, and the page was free for a while.
   writers.lock = undefined;
-  await site.callAs('omar', 'mod_wiki_edit_page', { pageid: writers.id, content: '<p>Omar: everything.</p>' });
+  const others = `<p>Omar: everything. ${'And all the rest. '.repeat(90)}</p>`;
+  await site.callAs('omar', 'mod_wiki_edit_page', { pageid: writers.id, content: others });
   writers.lock = undefined;
   await app.getByRole('button', { name: 'Save' }).click();
   await expect(app.getByRole('blockquote').or(app.locator('blockquote'))).toContainText('Omar: everything.');
-  expect(writers.source).toBe('<p>Omar: everything.</p>');
+  // The question stands above the text, which is longer than the screen.
+  await expect(app.locator('blockquote strong')).toBeInViewport();
+  expect(writers.source).toBe(others);
   await app.getByRole('button', { name: /keep mine/i }).click();
   site.faults.set('mod_wiki_edit_page', { kind: 'late', ms: 3000 });
   await app.getByRole('button', { name: 'Save' }).click();
