@@ -155,10 +155,23 @@ test('a reply that is finished in another tab is there once, and the first tab b
   await useHere(second);
   await app.context().setOffline(false);
   await expect.poll(replies).toEqual(['Reply 1', 'Reply 2', 'Reply 3']);
+  // Until it knows that, too, the form may go on with the post.
+  await expect(post(second, 'Reply 3').getByRole('button', { name: 'Reply', exact: true })).toBeVisible();
   await useHere(app);
   await expect(shown(app)).toHaveCount(0);
   await expect(post(app, 'Reply 3').getByText('Not sent yet')).toHaveCount(0);
   expect(await replies()).toEqual(['Reply 1', 'Reply 2', 'Reply 3']);
+
+  // What is on its way there.
+  await useHere(second);
+  const release = site.hold('mod_forum_add_post');
+  await answer(second, 'We tried it');
+  await finish(second, 'Reply 4');
+  await useHere(app);
+  await expect(post(app, 'Reply 4')).toBeVisible();
+  release();
+  await expect(post(app, 'Reply 4').getByRole('button', { name: 'Reply', exact: true })).toBeVisible();
+  expect(await replies()).toEqual(['Reply 1', 'Reply 2', 'Reply 3', 'Reply 4']);
 });
 
 test('a private reply stays private when it is kept, changed and sent later', async ({ app, site, openCourse }) => {
