@@ -26,7 +26,6 @@ import { PracticeSite } from '@site/server';
 import { SharedText, walkForms } from '../testing/form-walk';
 import { walkOffline } from '../testing/offline-walk';
 
-const OPTIONS = { timeout: 120000 };
 const STEPS = 150;
 
 let site: PracticeSite;
@@ -40,7 +39,7 @@ async function start(activity: string, name: string) {
   return site.world.getModules(activity).find((module) => module.name === name)!;
 }
 
-test('whatever goes wrong, nobody replaces an unseen version of a post', OPTIONS, async () => {
+test('whatever goes wrong, nobody replaces an unseen version of a post', async () => {
   const { instance: forumid, data } = await start('forum', 'Plans of the groups');
   const [{ id: discussionid, posts }] = data.discussions;
   const [post] = posts;
@@ -64,7 +63,7 @@ test('whatever goes wrong, nobody replaces an unseen version of a post', OPTIONS
   });
 });
 
-test('whatever goes wrong, nobody replaces an unseen version of a wiki page', OPTIONS, async () => {
+test('whatever goes wrong, nobody replaces an unseen version of a wiki page', async () => {
   const { id: cmid, instance: wikiid, data } = await start('wiki', 'Handbook');
   const page = data.subwikis[0].pages[1];
   await walkForms<AddonModWikiWork>({
@@ -86,7 +85,7 @@ test('whatever goes wrong, nobody replaces an unseen version of a wiki page', OP
   });
 });
 
-test('whatever goes wrong, nobody replaces an unseen version of an entry', OPTIONS, async () => {
+test('whatever goes wrong, nobody replaces an unseen version of an entry', async () => {
   const { id: cmid, instance: databaseid, data, name } = await start('data', 'Herbarium');
   const [entry] = data.entries;
   const [{ id: field }] = data.fields;
@@ -110,7 +109,7 @@ test('whatever goes wrong, nobody replaces an unseen version of an entry', OPTIO
   });
 });
 
-test('whatever goes wrong, nobody replaces an unseen version of what a teacher says', OPTIONS, async () => {
+test('whatever goes wrong, nobody replaces an unseen version of what a teacher says', async () => {
   const { id: cmid, instance: workshopid, data } = await start('workshop', 'A letter to nobody');
   data.phase = 4;
   const [submission] = data.submissions;
@@ -137,7 +136,7 @@ test('whatever goes wrong, nobody replaces an unseen version of what a teacher s
   });
 });
 
-test('whatever goes wrong, nobody replaces an unseen version of an assessment', OPTIONS, async () => {
+test('whatever goes wrong, nobody replaces an unseen version of an assessment', async () => {
   const { id: cmid, instance: workshopid, data } = await start('workshop', 'A letter to nobody');
   const mina = site.world.getUser('mina')!.id;
   const assessment = data.assessments.find(({ reviewer }: { reviewer: number }) => reviewer === mina);
@@ -166,7 +165,7 @@ test('whatever goes wrong, nobody replaces an unseen version of an assessment', 
   });
 });
 
-test('whatever goes wrong, nobody replaces an unseen version of a grade', OPTIONS, async () => {
+test('whatever goes wrong, nobody replaces an unseen version of a grade', async () => {
   const { id, instance, course: courseid } = await start('assign', 'Until noon');
   const assignid = instance!;
   const userid = site.world.getUser('mina')!.id;

@@ -15,7 +15,7 @@ import { CorePipesModule } from '.@pipes/pipes.module';
 import type { DatabaseFailure } from '@platform/database/protocol';
 import { WebDatabases, type WebDatabasesState } from '@platform/database/web-databases';
 import { CoreEventsProvider } from '@providers/events';
-import { CoreOfflineTaken } from '@providers/offline/taken';
+import { CoreOfflineEvents } from '@providers/offline/events';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
@@ -147,7 +147,7 @@ export class CoreDatabaseStateComponent {
       location.reload();
     } else if (siteId) {
       const anything = { component: '', syncId: '' };
-      [CoreOfflineTaken.CHANGED, CoreOfflineTaken.SETTLED].forEach((name) =>
+      [CoreOfflineEvents.CHANGED, CoreOfflineEvents.SETTLED].forEach((name) =>
         this.events.trigger(name, anything, siteId),
       );
     }

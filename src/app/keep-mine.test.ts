@@ -149,7 +149,7 @@ test.each(Object.entries(CASES))('"Keep mine" saves %s', async (_, it) => {
       services,
       () => new CoreForm<any>({ offline: services.get(it.offline), saved: () => undefined, patience: Infinity }),
     );
-    await form.begin({ value, isOnSite: true });
+    await form.begin({ value, askedAt: performance.now() });
 
     return form;
   };

@@ -9,6 +9,7 @@ import { AddonModForumModule } from '@addon/mod/forum/forum.module';
 import { AddonModForumEditPostPage } from '@addon/mod/forum/pages/edit-post/edit-post';
 import { AddonModWikiModule } from '@addon/mod/wiki/wiki.module';
 import { AddonModWikiEditPage } from '@addon/mod/wiki/pages/edit/edit';
+import { replaceAt, valueAt } from '@classes/versions';
 import type { CoreForm } from '@components/form/core-form';
 import { type CoreFeature, CoreFeaturesProvider } from '@providers/features';
 import { CoreNavController } from '@providers/nav/nav-controller';
@@ -24,6 +25,8 @@ interface Case {
   content: string;
   feature: CoreFeature;
   page: Type<object>;
+  /** Where the text stands in the work. */
+  path: string;
   /** What the user changes, and how the same user changes it on another device. */
   prepare(site: PracticeSite): Promise<{ params: object; writeElsewhere(text: string): Promise<unknown> }>;
 }
@@ -33,6 +36,7 @@ const CASES: Record<string, Case> = {
     content: 'addon/mod/assign',
     feature: AddonModAssignModule,
     page: AddonModAssignEditPage,
+    path: 'typed.onlinetext_editor_text',
     prepare: async (site) => {
       const diary = site.world.getModules('assign').find(({ name }) => name === 'Reading diary')!;
       const edit = { assignid: diary.instance!, editid: 'computer', submit: true, acceptstatement: false };
@@ -52,6 +56,7 @@ const CASES: Record<string, Case> = {
     content: 'addon/mod/forum',
     feature: AddonModForumModule,
     page: AddonModForumEditPostPage,
+    path: 'message',
     prepare: async (site) => {
       const { instance: forumid } = site.world.getModules('forum').find(({ name }) => name === 'Without end')!;
       const subject = 'Bubbles';
@@ -80,6 +85,7 @@ const CASES: Record<string, Case> = {
     content: 'addon/mod/wiki',
     feature: AddonModWikiModule,
     page: AddonModWikiEditPage,
+    path: 'content',
     prepare: async (site) => {
       const module = site.world.getModules('wiki').find(({ name }) => name === 'Handbook')!;
       const pageid = module.data.subwikis[0].pages[0].id;
@@ -114,9 +120,9 @@ async function signIn(feature: CoreFeature, params: object, ...providers: Static
   return services;
 }
 
-test.each(Object.entries(CASES))(
-  'who has written on elsewhere finds the newest text in the open form of %s',
-  async (_, { content, feature, page: Page, prepare }) => {
+test.each(Object.entries(CASES).flatMap(([name, it]) => [false, true].map((isBegun) => ({ name, isBegun, ...it }))))(
+  'who has written on elsewhere finds the newest text in the open form of $name, begun here, too: $isBegun',
+  async ({ isBegun, content, feature, page: Page, path, prepare }) => {
     site = await PracticeSite.start({ content: [content] });
     const { params, writeElsewhere } = await prepare(site);
     const services = await signIn(feature, params, { provide: CoreModalRef, useValue: {} });
@@ -125,13 +131,20 @@ test.each(Object.entries(CASES))(
     const { form } = page;
     await form.beginWithOptions();
     await vi.waitFor(() => expect(form.isOpen).toBe(true));
+    if (isBegun) {
+      form.value = replaceAt(form.value, path, 'Here');
+      form.noticeChanges();
+      await vi.waitFor(() => expect(form['isDraftStored']).toBe(true));
+    }
 
     await writeElsewhere('<p>At the computer</p>');
     // After a moment only, what was just read still counts.
     vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 5000 });
     document.dispatchEvent(new Event('visibilitychange'));
-    await vi.waitFor(() => expect(JSON.stringify(form.value)).toContain('At the computer'));
-    expect(form.isChanged).toBe(false);
+    await vi.waitFor(() =>
+      expect(isBegun ? form.problem?.theirs?.[path] : valueAt(form.value, path)).toContain('At the computer'),
+    );
+    expect(form.isChanged).toBe(isBegun);
   },
 );
 

@@ -10,7 +10,7 @@ import { CoreAppProvider } from './app';
 import { CoreConfigProvider } from './config';
 import { CoreCronDelegate } from './cron';
 import { CoreEventsProvider } from './events';
-import { CoreOfflineTaken } from './offline/taken';
+import { CoreOfflineEvents } from './offline/events';
 import { CoreSitesProvider } from './sites';
 
 const MINUTE = 60000;
@@ -134,7 +134,7 @@ describe('CoreCronDelegate', () => {
     events.trigger(CoreEventsProvider.SESSION_RENEWED, {}, 'a');
     await pass(1);
     expect([sync, fetch].map((task) => task.mock.calls.length)).toEqual([3, 1]);
-    events.trigger(CoreOfflineTaken.CHANGED, { component: '', syncId: '' }, 'a');
+    events.trigger(CoreOfflineEvents.CHANGED, { component: '', syncId: '' }, 'a');
     await pass(1);
     expect([sync, fetch].map((task) => task.mock.calls.length)).toEqual([4, 1]);
   });

@@ -8,7 +8,7 @@ import { CoreAppProvider } from './app';
 import { CoreConfigProvider } from './config';
 import { CoreDelegate, type CoreDelegateHandler } from './delegate';
 import { CoreEventsProvider } from './events';
-import { CoreOfflineTaken } from './offline/taken';
+import { CoreOfflineEvents } from './offline/events';
 
 /** A task that runs in the background from time to time while a user is signed in; one with `isSync` always. */
 export interface CoreCronHandler extends CoreDelegateHandler {
@@ -77,7 +77,7 @@ export class CoreCronDelegate extends CoreDelegate<CoreCronHandler> {
     inject(Network).onConnect().subscribe(goOn);
     this.events.on(CoreEventsProvider.SESSION_RENEWED, goOn);
     // What was done in another tab of the browser may wait since that has given the databases back.
-    this.events.on(CoreOfflineTaken.CHANGED, ({ component }) => component || goOn());
+    this.events.on(CoreOfflineEvents.CHANGED, ({ component }) => component || goOn());
   }
 
   /**

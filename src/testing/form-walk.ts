@@ -125,7 +125,10 @@ export async function walkForms<Work extends object>(walk: FormWalk<Work>): Prom
         () =>
           new CoreForm<Work>({ offline: services.get(walk.offline), saved: () => void (isSaved = true), patience: 20 }),
       );
-      const begin = async (): Promise<void> => form.begin({ value: await walk.read(services, siteId), isOnSite: true });
+      const begin = async (): Promise<void> => {
+        const askedAt = performance.now();
+        await form.begin({ value: await walk.read(services, siteId), askedAt });
+      };
       const shown = (): unknown[] => [textIn(form.value), ...Object.values(form.problem?.theirs ?? {})];
       try {
         await begin();

@@ -9,6 +9,7 @@ import { CoreSecrets } from '@platform/secrets';
 import { CoreAppProvider } from '@providers/app';
 import { CoreCronDelegate } from '@providers/cron';
 import { type CoreFeature, CoreFeaturesProvider } from '@providers/features';
+import { isUnfinished } from '@providers/offline/item';
 import { type CoreOfflineItem, CoreOfflineQueue, PATIENCE } from '@providers/offline/queue';
 import { CoreOfflineRetries } from '@providers/offline/retries';
 import { CoreOfflineStore } from '@providers/offline/store';
@@ -282,7 +283,7 @@ class Device {
         left.push(...(await store.getItems(siteId, component)));
       }
       // What was being written when the application ended.
-      left.push(...(await store.getAll(siteId)).filter(({ isSaved }) => !isSaved));
+      left.push(...(await store.getAll(siteId)).filter(isUnfinished));
     }
 
     return left;

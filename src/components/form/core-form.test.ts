@@ -181,7 +181,7 @@ test('two people change one record, each file finds its field, and what was read
   const start = () => ({
     value: { id: 3, ...world.plan },
     files: { photos: [], notes: [] },
-    isOnSite: true,
+    askedAt: performance.now(),
     seen: { read: world.read },
   });
   await form.begin(start());
@@ -221,7 +221,7 @@ test('two people change one record, each file finds its field, and what was read
   expect(form.problem?.message).toBe('core.form.seenchanged');
   expect(world.plan.title).toBe('Choir');
   // The page may still show what was stored before.
-  await form.begin({ ...start(), seen: { read: 1 } });
+  await form.begin({ ...start(), seen: { read: 1 }, askedAt: 0 });
   await form.save();
   expect(world.plan.title).toBe('Quartet');
   expect(await services.get(CoreOfflineStore).getAll(form.siteId)).toEqual([]);
@@ -229,7 +229,7 @@ test('two people change one record, each file finds its field, and what was read
 
 test('a form that stays open says what became of what it saved, and tries again to keep a text', async () => {
   const form = makeForm<Plan>({ offline: services.get(PlanOffline), saved: () => undefined });
-  await form.begin({ value: { id: 3, ...world.plan }, isOnSite: true });
+  await form.begin({ value: { id: 3, ...world.plan }, askedAt: performance.now() });
   const app = services.get(CoreAppProvider);
   const sendAll = () => services.get(CoreOfflineQueue).sendAll(form.siteId);
   form.value.title = 'At home';
@@ -339,9 +339,19 @@ describe('work that goes on elsewhere', () => {
     },
   );
 
+  test('who takes back the only letter has changed nothing', async () => {
+    const next = async () => ({ survey: 10 });
+    const form = await open<Step>({ offline: services.get(SurveyOffline), value: step(0), next });
+    await type(form, { page: 1 });
+    await type(form, { page: 0 });
+    await form['returnToPage']();
+    expect(form).toMatchObject({ value: { survey: 9 }, isChanged: false });
+  });
+
   test('what was begun after that in another tab of the browser is gone on with', async () => {
     const survey = services.get(SurveyOffline);
     const form = await open<Step>({ offline: survey, value: step(0) });
+    const untouched = await open<Step>({ offline: survey, value: step(0) });
     await type(form, { page: 1 });
     // Tabs hear nothing of each other until the data is given back.
     const events = services.get(CoreEventsProvider);
@@ -351,7 +361,7 @@ describe('work that goes on elsewhere', () => {
     await type(await open<Step>({ offline: survey, value: step(0) }), { page: 2 });
     silence.mockRestore();
     events.trigger(CoreOfflineQueue.CHANGED, { component: '', syncId: '' }, form.siteId);
-    await vi.waitFor(() => expect(form.value.page).toBe(2));
+    await vi.waitFor(() => expect([form, untouched].map(({ value }) => value.page)).toEqual([2, 2]));
     await type(form, { page: 3 });
     expect((await survey.getDrafts(9)).map(({ draft }) => draft!.work.page)).toEqual([3]);
   });
@@ -378,7 +388,7 @@ describe('work that goes on elsewhere', () => {
     // A form that doesn't close shows what the site has, and the next "Save" replaces nothing.
     const plans = services.get(PlanOffline);
     await plans.keep({ id: 8, title: 'Duo', room: 'A' });
-    const plan = await open<Plan>({ offline: plans, value: { id: 8, title: 'Trio', room: 'A' }, isOnSite: true });
+    const plan = await open<Plan>({ offline: plans, value: { id: 8, title: 'Trio', room: 'A' }, askedAt: 0 });
     expect(plan).toMatchObject({ value: { title: 'Duo' }, isWaiting: true });
     await services.get(CoreOfflineQueue).remove(plan['record']!.item!);
     await vi.waitFor(() =>
@@ -388,7 +398,7 @@ describe('work that goes on elsewhere', () => {
 
   test('a newer text of the site is asked about before "Save" replaces it, also after other work and a restart', async () => {
     const plans = services.get(PlanOffline);
-    const start = () => ({ value: { id: 3, ...world.plan }, isOnSite: true });
+    const start = () => ({ value: { id: 3, ...world.plan }, askedAt: performance.now() });
     world.plan = { title: 'Choir', room: 'A' };
     const form = await open<Plan>({ offline: plans, ...start() });
     await type(form, { title: 'Duo' });
@@ -410,7 +420,7 @@ describe('work that goes on elsewhere', () => {
   test.each([true, false])(
     'who comes back is led to a newer text before "Save" replaces it, known before: %s',
     async (isKnown) => {
-      const start = () => ({ value: { id: 3, ...world.plan }, isOnSite: true });
+      const start = () => ({ value: { id: 3, ...world.plan }, askedAt: performance.now() });
       world.plan = { title: 'Choir', room: 'A' };
       const form = await open<Plan>({ offline: services.get(PlanOffline), ...start() });
       offline(true);
@@ -468,7 +478,7 @@ test('only what the user writes counts as written, and nobody argues with their 
     await form.begin(start());
     return form;
   };
-  const start = () => ({ value: { id: 3, ...world.plan }, isOnSite: true });
+  const start = () => ({ value: { id: 3, ...world.plan }, askedAt: performance.now() });
   const type = async (form: CoreForm<Plan>, title: string): Promise<void> => {
     form.value.title = title;
     form.noticeChanges();
@@ -504,16 +514,45 @@ test('only what the user writes counts as written, and nobody argues with their 
   await services.get(CoreOfflineQueue).sendAll(form.siteId);
   await later['returnToPage']();
   // What the page has read before may come only now.
-  await later.begin({ ...start(), value: { id: 3, title: 'Duo', room: 'B' } });
+  await later.begin({ ...start(), value: { id: 3, title: 'Duo', room: 'B' }, askedAt: 0 });
   expect(later).toMatchObject({ value: { title: 'Solo' }, isWaiting: false, isChanged: false });
   later.value.title = 'Solo, loud';
   expect(await later.save()).toBe(true);
   expect(world.plan.title).toBe('Solo, loud');
 });
 
+test('a refusal is newer than what was asked for before it, and a value that others set back is news', async () => {
+  const offline = services.get(PlanOffline);
+  const form = makeForm<Plan>({ offline, saved: () => undefined });
+  const read = () => ({ value: { id: 3, ...world.plan }, askedAt: performance.now() });
+  world.plan = { title: 'Choir', room: 'A' };
+  await form.begin(read());
+  form.value.title = 'Duo';
+  const late = read();
+  world.plan.title = 'Trio';
+  const saving = form.save();
+  await form.begin(late);
+  expect(await saving).toBe(false);
+  expect(form.problem?.theirs).toEqual({ title: 'Trio' });
+  const again = makeForm<Plan>({ offline });
+  await again.begin(late);
+  expect(again.problem?.theirs).toEqual({ title: 'Trio' });
+
+  form.takeTheirs('title');
+  form.value.room = 'B';
+  expect(await form.save()).toBe(true);
+  world.plan.title = 'Solo';
+  await form.begin(read());
+  expect(form.value.title).toBe('Solo');
+  form.value.room = 'C';
+  world.plan.title = 'Trio';
+  await form.begin(read());
+  expect(form.value).toMatchObject({ title: 'Trio', room: 'C' });
+});
+
 test('nobody else has written in a field that came while the site refused the work', async () => {
   const form = makeForm<Plan & { floor?: string }>({ offline: services.get(PlanOffline), saved: () => undefined });
-  const begin = () => form.begin({ value: { id: 3, ...world.plan }, isOnSite: true });
+  const begin = () => form.begin({ value: { id: 3, ...world.plan }, askedAt: performance.now() });
   world.plan = { title: 'Choir', room: 'A' };
   await begin();
   form.value.title = 'Duo';
@@ -551,7 +590,7 @@ describe('nobody quarrels with their own older version', () => {
 
   beforeEach(async () => {
     form = makeForm<Plan>({ offline: services.get(PlanOffline), saved: () => undefined, patience: 0 });
-    await form.begin({ value: { id: 3, ...world.plan }, files: { photos: [] }, isOnSite: true });
+    await form.begin({ value: { id: 3, ...world.plan }, files: { photos: [] }, askedAt: performance.now() });
   });
 
   test.each(['upload', 'test_save_plan'])('while "%s" takes long', async (slow) => {
@@ -561,6 +600,24 @@ describe('nobody quarrels with their own older version', () => {
     await save('Two');
     release();
     await expectOnSite('Two');
+  });
+
+  test('which a page shows once more, when other forms have changed it since', async () => {
+    const open = async (title: string): Promise<void> => {
+      const value = { id: 3, title, room: world.plan.room };
+      form = makeForm<Plan>({ offline: services.get(PlanOffline), value, askedAt: 0, saved: () => undefined });
+      await form.beginWithOptions();
+    };
+    const { title } = world.plan;
+    await save('One');
+    await vi.waitFor(() => expect(world.plan.title).toBe('One'));
+    services.get(CoreAppProvider).isOnline = () => false;
+    await open('One');
+    await save('Two');
+    for (const read of [title, 'One']) {
+      await open(read);
+      expect(form).toMatchObject({ value: { title: 'Two' }, problem: undefined });
+    }
   });
 
   test('after a lost answer, when the next try breaks off', async () => {
@@ -579,7 +636,7 @@ test('a file that was sent while its form was open can be sent again', async () 
   const app = services.get(CoreAppProvider);
   const open = async (): Promise<CoreForm<Plan>> => {
     const form = makeForm<Plan>({ offline: services.get(PlanOffline), saved: () => undefined });
-    await form.begin({ value: { id: 3, ...world.plan }, files: { photos: [] }, isOnSite: true });
+    await form.begin({ value: { id: 3, ...world.plan }, files: { photos: [] }, askedAt: performance.now() });
     return form;
   };
   app.isOnline = () => false;

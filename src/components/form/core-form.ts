@@ -155,13 +155,14 @@ export class CoreForm<Work extends object, Answer = any> {
     const guard = (): Promise<boolean> => this.mayLeave();
     const queueChanges = inject(CoreEventsProvider).on(
       CoreOfflineQueue.CHANGED,
-      () => {
+      ({ component }) => {
         // The page may show an item as waiting that has been sent or refused meanwhile. While it is being saved, the
         // result comes with that.
-        if (this.is('editing') && this.record?.item?.isSaved) {
+        if (this.is('editing') && this.record?.isWaiting) {
           void this.showResult();
-        } else if (this.is('editing') && this.record?.localId) {
-          // In a dialog over the page the user may have given up or finished what stands here.
+        } else if (this.is('editing') && (this.record?.localId || !component)) {
+          // In a dialog over the page the user may have given up or finished what stands here, and in another tab of the
+          // browser also begun it.
           void this.returnToPage();
         }
       },
@@ -169,7 +170,7 @@ export class CoreForm<Work extends object, Answer = any> {
     );
     const { forms } = inject(CoreOfflineStore);
     const showsItem = (siteId: string, localId: number): boolean =>
-      siteId === this.siteId && localId === this.record?.localId && this.is('editing') && this.isSeen;
+      siteId === this.siteId && localId === this.record?.localId && this.is('editing') && this.isOnScreen;
     forms.add(showsItem);
     const changes = this.visibility?.changes.subscribe((isShown) =>
       isShown ? void this.returnToPage() : storeAndHold(),
@@ -235,7 +236,7 @@ export class CoreForm<Work extends object, Answer = any> {
 
   /** The work is saved on the device, and the site doesn't have it yet. */
   get isWaiting(): boolean {
-    return !this.isSaving && !!this.record?.item?.isSaved;
+    return !this.isSaving && !!this.record?.isWaiting;
   }
 
   /** The form holds changes that were never saved. */
@@ -283,9 +284,17 @@ export class CoreForm<Work extends object, Answer = any> {
 
   private async beginNow(start: CoreFormStart<Work>): Promise<void> {
     const record = this.createRecord(start);
-    if (this.is('editing', 'storing', 'sending') && this.record?.isAbout(record)) {
-      this.mergeServerChange(start);
-      this.lockFor(start);
+    const isShown = (): boolean => this.is('editing', 'storing', 'sending') && !!this.record?.isAbout(record);
+    if (isShown()) {
+      // What stands here may have been finished in another tab of the browser, and is no change any more.
+      await this.returnToPage();
+      const isOld = isShown() && (await this.record!.isOld(start));
+      if (isShown()) {
+        if (!isOld) {
+          this.mergeServerChange(start);
+        }
+        this.lockFor(start);
+      }
 
       return;
     }
@@ -296,13 +305,16 @@ export class CoreForm<Work extends object, Answer = any> {
     this.showAsSaved(record.savedContent);
     await leaving;
     const stored = await this.readStored(record);
+    const isOld = !!stored && (await record.isOld(start));
     if (record !== this.record || this.isUnreadable) {
       return;
     }
     if (stored) {
       const typed = this.value;
       this.adoptStored(stored);
-      this.mergeServerChange(start);
+      if (!isOld) {
+        this.mergeServerChange(start);
+      }
       // The user may have begun to type while it was read.
       this.value = mergeVersions(typed, record.start.value, this.value).value;
     }
@@ -365,10 +377,10 @@ export class CoreForm<Work extends object, Answer = any> {
       return false;
     }
     const record = this.record!;
-    if (record.hasUnseen) {
+    if (record.hasUnread) {
       // What somebody else has written came while the user was away, and may stand out of sight.
       this.refusals++;
-      setTimeout(() => record.see(), DOUBLE_CLICK);
+      setTimeout(() => record.markAsRead(), DOUBLE_CLICK);
 
       return false;
     }
@@ -433,7 +445,7 @@ export class CoreForm<Work extends object, Answer = any> {
   }
 
   keepMine(path: string): void {
-    this.record!.see([path]);
+    this.record!.markAsRead([path]);
     const { [path]: _, ...theirs } = this.problem?.theirs ?? {};
     this.problem = Object.keys(theirs).length ? { ...this.problem, theirs } : undefined;
   }
@@ -461,7 +473,7 @@ export class CoreForm<Work extends object, Answer = any> {
       await this.confirmRemoval();
       this.enter('left');
       this.isDraftStored = true;
-      if (!(await this.queue.remove(this.record!.item!))) {
+      if (!(await this.queue.discard(this.record!.item!))) {
         this.domUtils.showErrorModal('core.offline.sentmeanwhile', true);
       }
       await this.leaveRemoved();
@@ -497,8 +509,8 @@ export class CoreForm<Work extends object, Answer = any> {
     // Whoever has just saved isn't asked whether the work may be lost.
     await this.preparing?.catch(() => undefined);
     // A form in a hidden tab doesn't ask, because the user can't see what the question is about. It keeps its draft.
-    const isSeen = this.visibility?.isShown !== false || !this.isDraftStored;
-    if (this.options.asksBeforeLeaving && this.isChanged && !this.isSaving && isSeen) {
+    const mayAsk = this.visibility?.isShown !== false || !this.isDraftStored;
+    if (this.options.asksBeforeLeaving && this.isChanged && !this.isSaving && mayAsk) {
       try {
         await this.domUtils.showConfirm(this.translate.instant('core.confirmcanceledit'));
       } catch {
@@ -577,9 +589,9 @@ export class CoreForm<Work extends object, Answer = any> {
    * item back, since a page may stay open for days.
    */
   private holdItem(): void {
-    const item = this.record?.item;
-    if (this.isSeen && item?.isSaved && this.isChanged) {
-      this.releaseItem ??= this.queue.hold(item);
+    const { record } = this;
+    if (this.isOnScreen && record?.isWaiting && this.isChanged) {
+      this.releaseItem ??= this.queue.hold(record.item!);
     } else {
       this.releaseItem?.();
       this.releaseItem = undefined;
@@ -637,7 +649,7 @@ export class CoreForm<Work extends object, Answer = any> {
     if (stored && record.item?.problem) {
       // The device has stored the work with its problem, so nothing is lost when the user leaves.
       this.adoptStored(stored);
-      if (record.newest) {
+      if (record.newest && !(await record.isOld(record.newest))) {
         this.mergeServerChange(record.newest);
       }
     } else {
@@ -753,16 +765,16 @@ export class CoreForm<Work extends object, Answer = any> {
     const before = record.item?.problem;
     await record.refresh();
     const { item } = record;
-    const now = item?.isSaved ? item.problem : undefined;
+    const now = record.isWaiting ? item!.problem : undefined;
     if (record === this.record && this.is('editing') && !isSame(now, before)) {
       const theirs = { ...(this.isChanged && this.problem?.theirs), ...now?.theirs };
-      if (!this.isSeen) {
-        record.markAsUnseen(Object.keys(theirs));
+      if (!this.isOnScreen) {
+        record.markAsUnread(Object.keys(theirs));
       }
       this.showProblem({ ...now, theirs });
       if (item?.isRefused) {
         await this.lockIfOver();
-        this.refusals += Number(this.isSeen);
+        this.refusals += Number(this.isOnScreen);
       }
     }
     await this.returnToPage();
@@ -818,7 +830,7 @@ export class CoreForm<Work extends object, Answer = any> {
 
   private showProblem(problem: Partial<CoreOfflineProblem> = {}): void {
     const all = Object.entries(problem.theirs ?? {});
-    const written = all.filter(([path, theirs]) => this.record!.markAsSeen(path, theirs));
+    const written = all.filter(([path, theirs]) => this.record!.startFrom(path, theirs));
     const message = written.length < all.length ? this.translate.instant('core.form.seenchanged') : problem.message;
     const fields = problem.fields && { ...problem.fields };
     const isNone = !message && !fields && !written.length;
@@ -828,7 +840,7 @@ export class CoreForm<Work extends object, Answer = any> {
   /** Shows this content as one without unsaved changes. */
   private showAsSaved(content: CoreFormContent<Work>): void {
     this.record!.savedContent = content;
-    this.record!.see();
+    this.record!.markAsRead();
     this.fill(content);
     this.noticedContent = this.describeContent();
     this.isDraftStored = true;
@@ -836,7 +848,7 @@ export class CoreForm<Work extends object, Answer = any> {
     this.problem = undefined;
   }
 
-  private get isSeen(): boolean {
+  private get isOnScreen(): boolean {
     return !document.hidden && (this.visibility?.isShown ?? true);
   }
 

@@ -15,8 +15,11 @@ export interface CoreFormStart<Work extends object> {
   localId?: number;
   /** What is different in the next one, when another form has saved what was begun here: an id that the device gives. */
   next?(): Promise<Partial<Work>>;
-  /** The site has the record, and others may change it too. */
-  isOnSite?: boolean;
+  /**
+   * The site has the record, and others may change it, too: when it was asked for `value`, by `performance.now()`; 0 when
+   * nobody knows. An answer that is older than what the site has said to the user's own last change is no news.
+   */
+  askedAt?: number;
   /** The site takes no changes now: see `CoreForm.isLocked`. */
   isLocked?: boolean;
   /**
@@ -44,14 +47,13 @@ interface StoredContent<Work> extends CoreFormContent<Work> {
  * Reads and stores the offline item that a form edits, and merges the user's version of it with what others have
  * changed. Its operations run one after the other.
  *
- * It knows three versions besides the one on the screen:
+ * It knows two versions besides the one on the screen:
  *
  * - `savedContent` is the user's own last one. By it the form tells whether there are unsaved changes.
  * - `base` is what the site had when the user's changes began. By it the site tells who has changed what.
- * - `outdated` has values that `base` had before. A page that reads an old answer again would bring them back.
  */
 export class CoreFormRecord<Work extends object> {
-  /** The stored item: saved work, a draft, or both. */
+  /** The stored item: saved work, a draft, or both. There is none before the first letter, and once it was given up. */
   item?: CoreOfflineItem<Work>;
   localId?: number;
   /** What the form began with. */
@@ -63,15 +65,10 @@ export class CoreFormRecord<Work extends object> {
   /** The version on the site that the user's changes start from, as far as the user has seen it. */
   private base?: CoreOfflineBase<Work>;
   /**
-   * Earlier values by path, which the site has replaced. A screen may still read them from a stored answer, and then
-   * nobody has changed anything.
-   */
-  private readonly outdated = new Map<string, unknown>();
-  /**
    * What `base` had before, by path, where others have changed what the user has changed, too, and the user may not have
    * seen that yet. A draft is stored with these values, so that its next form asks again.
    */
-  private readonly unseen = new Map<string, unknown>();
+  private readonly unread = new Map<string, unknown>();
   /** What the device had when the form last took over or stored something. */
   private known?: StoredContent<Work>;
   private releaseFiles: () => void = () => undefined;
@@ -88,6 +85,7 @@ export class CoreFormRecord<Work extends object> {
     // The user edits copies, so that the original can be compared with them.
     this.start = { ...start, value: structuredClone(start.value), files: flatten(start.files) };
     this.savedContent = { work: this.start.value, files: this.start.files };
+    this.localId = start.localId;
     this.base = toBase(this.start);
   }
 
@@ -109,30 +107,35 @@ export class CoreFormRecord<Work extends object> {
     });
   }
 
-  /** Gives what the form has to show in place of its content, because another form has changed or sent the item. */
+  /** Gives what the form has to show in place of its content, because another form has changed the item. */
   readNews(): Promise<CoreFormContent<Work> | undefined> {
     return this.enqueue(async () => {
-      const { localId } = this;
+      const { start, localId, known } = this;
       await this.findItem();
-      if (localId && !this.localId && !this.isGone) {
-        // Whoever has finished it in another tab of the browser may have begun the next one there.
-        this.start.localId = undefined;
-        await this.findItem();
+      if (localId && !known?.isSaved && this.item?.isSaved !== false) {
+        // What was begun here was finished elsewhere, or given up. This form goes on to the next.
+        Object.assign(start.value, await start.next?.());
+        await this.findNext();
       }
 
       return this.isGone || isSame(this.stored, this.known) ? undefined : (this.takeStored() ?? this.savedContent);
     });
   }
 
-  /** The saved work that the form shows was given up on another screen, or another window has sent it. */
+  /** The saved work that the form shows was given up on another screen. */
   get isGone(): boolean {
     return !!this.known?.isSaved && !this.localId;
+  }
+
+  /** The user has saved the item, and the site doesn't have it. */
+  get isWaiting(): boolean {
+    return !!this.item?.isSaved && !this.item.isTaken;
   }
 
   /** The form shows the stored version now, so the next change starts from the same version on the site as that one. */
   adoptStoredBase(): void {
     this.base = this.item?.base ?? this.base;
-    this.unseen.clear();
+    this.unread.clear();
   }
 
   /**
@@ -146,9 +149,9 @@ export class CoreFormRecord<Work extends object> {
     return this.enqueue(async () => {
       const base = await this.findNewestBase(known);
       const { localId, page } = this;
-      const written = await this.access.write(work, { localId, files, base: this.withoutUnseen(base), page });
+      const written = await this.access.write(work, { localId, files, base: this.withoutUnread(base), page });
       this.localId = written.localId;
-      this.known = { work, files: written.files, isSaved: !!this.item?.isSaved };
+      this.known = { work, files: written.files, isSaved: !!this.known?.isSaved };
       this.chosen.push(...files);
 
       return written.files;
@@ -186,12 +189,17 @@ export class CoreFormRecord<Work extends object> {
     return this.enqueue(async () => {
       if (this.localId) {
         await this.access.discard(this.localId);
-        await this.findItem();
+        await (this.known?.isSaved ? this.findItem() : this.findNext());
         this.known = this.stored;
       }
 
       return this.savedContent;
     });
+  }
+
+  /** Whether the site has said something newer than what a page shows, in its answer to the user's own work. */
+  isOld({ askedAt }: CoreFormStart<Work>): Promise<boolean> {
+    return this.access.hasAnsweredSince(askedAt || -performance.timeOrigin, this.localId);
   }
 
   /**
@@ -214,13 +222,13 @@ export class CoreFormRecord<Work extends object> {
     // Screens show waiting work in place of the site's version, so a value that is the same there was changed by nobody
     // else.
     const own = item?.isSaved ? savedContent.work : base.work;
-    const isNews = ([path, now]: [string, unknown]): boolean =>
-      !(this.outdated.has(path) && isSame(now, this.outdated.get(path))) &&
-      !(item?.sent && isSame(now, valueAt(item.sent, path)));
+    // While the work is on its way, the site may have what was sent before.
+    const sent = item?.isRefused ? undefined : item?.sent;
+    const isNews = ([path, now]: [string, unknown]): boolean => !(sent && isSame(now, valueAt(sent, path)));
     const changes = Object.entries(differences(own, newest.work)).filter(isNews);
     const onSite = changes.reduce((work, [path, value]) => replaceAt(work, path, value), base.work);
     const { value: work, theirs } = mergeVersions(shown.work, base.work, onSite);
-    this.markAsUnseen(Object.keys(theirs));
+    this.markAsUnread(Object.keys(theirs));
     const mergeFiles = (files?: CoreAttachment[]): CoreAttachment[] =>
       isSame(files, base.files) ? newest.files! : files!;
     const seen = Object.fromEntries(
@@ -250,13 +258,9 @@ export class CoreFormRecord<Work extends object> {
    *
    * @returns False for a value that has no field in the form: the user only relies on it (`seen`).
    */
-  markAsSeen(path: string, theirs: unknown): boolean {
+  startFrom(path: string, theirs: unknown): boolean {
     const { base } = this;
     const isGoneBy = !!base?.seen && path in base.seen;
-    const before = isGoneBy ? base.seen![path] : valueAt(base?.work, path);
-    if (!isSame(before, theirs)) {
-      this.outdated.set(path, before);
-    }
     if (isGoneBy) {
       this.base = { ...base, seen: { ...base.seen, [path]: theirs } };
     } else if (base) {
@@ -267,19 +271,19 @@ export class CoreFormRecord<Work extends object> {
   }
 
   /** Others have written something there that the user may not have seen yet. */
-  markAsUnseen(paths: string[]): void {
+  markAsUnread(paths: string[]): void {
     paths
-      .filter((path) => !this.unseen.has(path))
-      .forEach((path) => this.unseen.set(path, valueAt(this.base?.work, path)));
+      .filter((path) => !this.unread.has(path))
+      .forEach((path) => this.unread.set(path, valueAt(this.base?.work, path)));
   }
 
-  get hasUnseen(): boolean {
-    return this.unseen.size > 0;
+  get hasUnread(): boolean {
+    return this.unread.size > 0;
   }
 
   /** The user decides about what others have written, or has been led to it. */
-  see(paths = [...this.unseen.keys()]): void {
-    paths.forEach((path) => this.unseen.delete(path));
+  markAsRead(paths = [...this.unread.keys()]): void {
+    paths.forEach((path) => this.unread.delete(path));
   }
 
   /** Called when the form edits something else or closes. */
@@ -315,11 +319,11 @@ export class CoreFormRecord<Work extends object> {
     this.savedContent = contentOf(this.start.complete?.(item) ?? item);
   }
 
-  private withoutUnseen(base?: CoreOfflineBase<Work>): CoreOfflineBase<Work> | undefined {
+  private withoutUnread(base?: CoreOfflineBase<Work>): CoreOfflineBase<Work> | undefined {
     return (
       base && {
         ...base,
-        work: [...this.unseen].reduce((work, [path, value]) => replaceAt(work, path, value), base.work),
+        work: [...this.unread].reduce((work, [path, value]) => replaceAt(work, path, value), base.work),
       }
     );
   }
@@ -349,63 +353,45 @@ export class CoreFormRecord<Work extends object> {
   }
 
   /**
-   * Looks up the item again: it may have been sent meanwhile, or given up on another screen.
+   * Looks up what has become of the item: it may have been changed or given up in another form, and sent.
    *
    * @returns The version on the site that the next change starts from.
    */
   private async findItem(known = this.base): Promise<CoreOfflineBase<Work> | undefined> {
-    const { localId, start, item: before } = this;
-    const found = await this.access.open(localId ?? start.localId);
-    // Who gives up a change without having seen what it changes begins something new.
-    const isSeen = this.savedContent.work !== start.value;
-    const isFinished = !!localId && !isSeen && this.access.isNew && found?.isSaved !== false;
-    if (isFinished) {
-      // Another form has saved what was begun here, or given it up, so this one goes on to the next.
-      start.localId = undefined;
-      Object.assign(start.value, await start.next?.());
-    }
-    const item = found?.unreadable === undefined && !isFinished ? found : undefined;
-    const isOnSite = !!localId && isSeen && this.access.wasSent(localId);
+    const { start, item: before } = this;
+    const item = await this.access.open(this.localId);
     this.item = item;
-    this.localId = item?.localId ?? (isOnSite ? localId : undefined);
-    if (item?.isSaved) {
-      if (before?.isSaved && !isSame(contentOf(item), contentOf(before))) {
-        // It was changed in another form, and may be on the site before this one shows it.
-        this.takeSaved(item);
-      }
-      // The site may have got an earlier version of the item since.
-      const earlier = before?.isSaved ? before.base : undefined;
-
-      return known && (this.base = mergeVersions(known, earlier, item.base).value);
-    }
+    this.localId = item?.localId;
     if (!before?.isSaved) {
       return known;
     }
-    if (!isOnSite) {
+    if (!item) {
       this.savedContent = { work: start.value, files: start.files };
+
+      return known;
+    }
+    if (item.isSaved && !isSame(contentOf(item), contentOf(before))) {
+      // It was changed in another form, and may be on the site before this one shows it.
+      this.takeSaved(item);
     }
 
-    return isOnSite && known ? this.continueFromSaved(known) : known;
+    return known && (this.base = mergeVersions(known, before.base, item.base).value);
   }
 
-  /** The site has got what was saved, so the next change starts from that. */
-  private continueFromSaved(known: CoreOfflineBase<Work>): CoreOfflineBase<Work> {
-    const { savedContent } = this;
-    for (const [path, before] of Object.entries(differences(savedContent.work, known.work))) {
-      this.outdated.set(path, before);
-    }
-
-    return (this.base = { ...known, ...savedContent });
+  /** The form no longer edits the item that it began with, unless that has a key. */
+  private async findNext(): Promise<void> {
+    this.item = this.localId = undefined;
+    await this.findItem();
   }
 }
 
 function toBase<Work extends object>({
-  isOnSite,
+  askedAt,
   value,
   files,
   seen,
 }: CoreFormRecord<Work>['start']): CoreOfflineBase<Work> | undefined {
-  return isOnSite ? { work: value, files, seen } : undefined;
+  return askedAt === undefined ? undefined : { work: value, files, seen };
 }
 
 function contentOf<Work>({ work, files }: CoreFormContent<Work>): CoreFormContent<Work> {

@@ -58,7 +58,7 @@ import { controlOf, findField, labelOf } from './field';
     }
     @for (theirs of form.problem?.theirs | keyvalue; track theirs.key) {
       <div class="core-warning-card">
-        <core-icon name="people" />
+        <core-icon name="alert-circle" />
         <div>
           {{ 'core.form.theirs' | translate }}
           <blockquote dir="auto">

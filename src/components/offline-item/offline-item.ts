@@ -8,6 +8,7 @@ import { Clipboard } from '@platform/plugins';
 import { CoreContentLinksHelperProvider } from '@providers/content-links/helper';
 import { CoreAnnouncer } from '@providers/nav/announcer';
 import { CoreModalRef, CoreNavigatorProvider } from '@providers/nav/navigator';
+import { isUnfinished } from '@providers/offline/item';
 import { type CoreOfflineItem, CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreOfflineStore } from '@providers/offline/store';
 import type { CoreOfflineDescription } from '@providers/offline/sync-base';
@@ -65,10 +66,16 @@ export class CoreOfflineItemComponent implements OnChanges, OnDestroy {
   }
 
   /** The last thing that was heard of it is that it waits. */
-  ngOnDestroy(): void {
-    if (this.store.wasSent(this.item)) {
+  async ngOnDestroy(): Promise<void> {
+    const { siteId, component, localId, time } = this.item;
+    const now = await this.store.getForForm(siteId, component, { localId }).catch(() => undefined);
+    if (now?.isTaken && now.time === time) {
       this.announcer.say('core.form.sent', true);
     }
+  }
+
+  protected get isUnfinished(): boolean {
+    return isUnfinished(this.item);
   }
 
   /** Somebody has changed the same: without a decision the site would refuse this again. */
@@ -121,10 +128,10 @@ export class CoreOfflineItemComponent implements OnChanges, OnDestroy {
     try {
       const { item } = this;
       await this.queue.confirmDiscard(item);
-      if (!item.isSaved) {
+      if (this.isUnfinished) {
         // It may change something that the site has, which stays.
         await this.store.discardDraft(item);
-      } else if (!(await this.queue.remove(item))) {
+      } else if (!(await this.queue.discard(item))) {
         this.domUtils.showErrorModal('core.offline.sentmeanwhile', true);
 
         return;

@@ -7,7 +7,7 @@ import { createServices, inServices } from '../../testing/services';
 import { CoreEventsProvider } from '../events';
 import { CorePageVisibility } from '../nav/page-view';
 import type { CoreOfflineItem } from '../offline/item';
-import { CoreOfflineTaken } from '../offline/taken';
+import { CoreOfflineEvents } from '../offline/events';
 import { CoreDomUtilsProvider } from '../utils/dom';
 import { CoreListLoader, type CoreListPart, goOnWithDownload, windowAt } from './list-loader';
 import { type CoreLoad, CoreLoader } from './loader';
@@ -233,6 +233,11 @@ describe('a loader', () => {
     await settle();
     events.trigger(CoreEventsProvider.LANGUAGE_CHANGED, 'de');
     expect(asked).toHaveLength(3);
+
+    // Another tab of the browser gives the data back.
+    events.trigger(CoreOfflineEvents.SETTLED, { component: '', syncId: '' }, loader.siteId);
+    await settle();
+    expect(asked).toHaveLength(4);
   });
 
   it('asks a silent site again once that answers anything, and does no more by itself', async () => {
@@ -292,7 +297,7 @@ describe('own work among what the site has said', () => {
   let answers: ((value: string) => void)[];
   let loader: CoreLoader<string, unknown, string>;
   const settle = () => new Promise((resolve) => setTimeout(resolve, 5));
-  const tell = async (event: typeof CoreOfflineTaken.CHANGED, more = {}) => {
+  const tell = async (event: typeof CoreOfflineEvents.CHANGED, more = {}) => {
     services.get(CoreEventsProvider).trigger(event, { ...change, ...more }, loader.siteId);
     await settle();
   };
@@ -324,7 +329,7 @@ describe('own work among what the site has said', () => {
 
   it('stands there at once, without asking the site', async () => {
     items = [note('mine')];
-    await tell(CoreOfflineTaken.CHANGED);
+    await tell(CoreOfflineEvents.CHANGED);
 
     expect(loader.value).toBe('site,mine');
     expect(answers).toHaveLength(1);
@@ -335,10 +340,10 @@ describe('own work among what the site has said', () => {
     await settle();
     items = [note('mine', { isTaken: true, takenAt: performance.now() })];
     await settle();
-    await tell(CoreOfflineTaken.CHANGED);
+    await tell(CoreOfflineEvents.CHANGED);
     expect(loader.value).toBe('site,mine');
 
-    await tell(CoreOfflineTaken.SETTLED);
+    await tell(CoreOfflineEvents.SETTLED);
     answers[1]('old');
     await settle();
     expect(loader.value).toBe('old,mine');
@@ -351,18 +356,18 @@ describe('own work among what the site has said', () => {
 
   it('counts as taken at once, and the site is only asked when the rest was sent too', async () => {
     items = [note('mine', { isTaken: true, takenAt: performance.now() })];
-    await tell(CoreOfflineTaken.CHANGED, { isUnderWay: true });
+    await tell(CoreOfflineEvents.CHANGED, { isUnderWay: true });
     expect(loader.value).toBe('site,mine');
     expect(answers).toHaveLength(1);
 
-    await tell(CoreOfflineTaken.SETTLED);
+    await tell(CoreOfflineEvents.SETTLED);
     expect(answers).toHaveLength(2);
   });
 
   it('is seen while its page is behind another one', async () => {
     page.setShown(false);
     items = [note('mine')];
-    await tell(CoreOfflineTaken.CHANGED);
+    await tell(CoreOfflineEvents.CHANGED);
 
     expect(loader.value).toBe('site,mine');
   });

@@ -10,7 +10,7 @@ import { CoreEventsProvider } from '../events';
 import { CoreLoggerProvider } from '../logger';
 import { CorePageVisibility } from '../nav/page-view';
 import type { CoreOfflineChange, CoreOfflineItem } from '../offline/item';
-import { CoreOfflineTaken } from '../offline/taken';
+import { CoreOfflineEvents } from '../offline/events';
 import { CoreSitesProvider } from '../sites';
 import { CoreDomUtilsProvider } from '../utils/dom';
 import { CoreAging } from './aging';
@@ -212,11 +212,11 @@ export class CoreLoader<T, Choices = unknown, Answer = T, Load extends CoreLoad<
       events.on(CoreEventsProvider.SESSION_RENEWED, () => this.loaded && void this.reload(), this.siteId),
       events.on(CoreEventsProvider.SITE_ANSWERS_AGAIN, () => this.reloadAfterSilence(), this.siteId),
       events.on(
-        CoreOfflineTaken.CHANGED,
+        CoreOfflineEvents.CHANGED,
         (change) => this.isFollowed(change) && void this.addOwnWorkAgain(false, !change.isUnderWay),
         this.siteId,
       ),
-      events.on(CoreOfflineTaken.SETTLED, (change) => this.isFollowed(change) && void this.reload(true), this.siteId),
+      events.on(CoreOfflineEvents.SETTLED, (change) => this.isFollowed(change) && void this.reload(true), this.siteId),
       events.on(CoreEventsProvider.USERS_CHANGED, reloadStored, this.siteId),
       events.on(CoreEventsProvider.MY_COURSES_CHANGED, reloadStored, this.siteId),
       // The loaded records may hold texts in the application's language.
@@ -482,9 +482,10 @@ export class CoreLoader<T, Choices = unknown, Answer = T, Load extends CoreLoad<
   private isFollowed({ component, syncId }: CoreOfflineChange): boolean {
     const { followedWork } = this;
 
+    // In another tab of the browser anything may have been changed.
     return component
       ? followedWork.has(followedKey(component, syncId)) || followedWork.has(followedKey(component))
-      : followedWork.size > 0;
+      : this.loaded;
   }
 
   private handleFailure(error: unknown, request: number, isUserWaiting: boolean): void {

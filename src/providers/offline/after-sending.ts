@@ -1,7 +1,7 @@
 import { DestroyRef, inject } from '@angular/core';
 
 import { CoreEventsProvider } from '../events';
-import { CoreOfflineTaken } from './taken';
+import { CoreOfflineEvents } from './events';
 
 /** Pieces of work that have waited follow one another more closely than this, in milliseconds. */
 const PAUSE = 2000;
@@ -15,7 +15,7 @@ const PAUSE = 2000;
 export function afterSending(siteId: string, readAgain: () => unknown, followed?: string): void {
   let pause: ReturnType<typeof setTimeout> | undefined;
   const observer = inject(CoreEventsProvider).on(
-    CoreOfflineTaken.SETTLED,
+    CoreOfflineEvents.SETTLED,
     ({ component }) => {
       if (component !== followed) {
         clearTimeout(pause);

@@ -6,6 +6,7 @@ import type { CoreAttachment, CoreSiteFile } from '@classes/attachment';
 import { PracticeError, definePractice } from '@site/practice';
 import { PracticeSite } from '@site/server';
 
+import { passTime } from '../../testing/pass-time';
 import { createServices, useKeysAsTexts } from '../../testing/services';
 import { CoreFeaturesProvider } from '../features';
 import { CoreFileProvider } from '../file';
@@ -96,7 +97,19 @@ test('files are sent once, however often the last call fails, and go with their 
   expect(uploads()).toBe(2);
   expect(onSite()).toEqual(['a.txt: a', 'b.txt: b']);
   expect(await letters.getItems()).toEqual([]);
+  const goOn = passTime(3600 * 1000);
+  await sendAll();
+  goOn();
   expect(await services.get(CoreFileProvider).getDirectoryContents(`offline/${siteId}`)).toEqual([]);
+});
+
+test('what was sent just now can be corrected on a screen that knows its files only from this device', async () => {
+  await write();
+  const [{ localId, files }] = await letters.getItems();
+  site.faults.clear();
+  await sendAll();
+  await letters.save({ text: 'See above' }, { localId, files });
+  expect(onSite()).toEqual(['a.txt: a', 'b.txt: b']);
 });
 
 test('files that the site no longer has are sent again', async () => {

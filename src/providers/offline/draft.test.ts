@@ -83,7 +83,7 @@ test('what is being written stays on the device, with its files, and changes wha
   await queue.sendAll(siteId);
   expect(pages).toEqual(['First']);
   const second = (await form.open(localId))!;
-  expect(second).toMatchObject({ isSaved: false, draft: { work: { text: 'Second' } } });
+  expect(second).toMatchObject({ isTaken: true, work: { text: 'First' }, draft: { work: { text: 'Second' } } });
   expect(await services.get(CoreOfflineStore).describe(second)).toMatchObject({ text: 'Second' });
   await form.keep({ text: 'Second' }, { localId });
   await queue.sendAll(siteId);

@@ -4,7 +4,7 @@ import type { CoreSite } from '@classes/site';
 
 import type { OfflineRow } from './table';
 
-/** A piece of the user's work that the site doesn't have yet. */
+/** A piece of the user's work. */
 export interface CoreOfflineItem<Work = any> {
   /** An id below 0 that is never used again. It stands for the id that the site hasn't given yet. */
   localId: number;
@@ -15,9 +15,9 @@ export interface CoreOfflineItem<Work = any> {
   files: CoreAttachment[];
   /** When it was last changed, in milliseconds. */
   time: number;
-  /** The site has taken the work, but the answer on the screen is from before that. */
+  /** The site has all that was saved. A list that shows it has an answer from before that. */
   isTaken?: boolean;
-  /** When the site has taken it, by `performance.now()`. */
+  /** When the site last took a version of it, or said what others have made of the same, by `performance.now()`. */
   takenAt?: number;
   /** The site's answer to the newest version that it has, with the id of what was created. */
   answer?: any;
@@ -25,7 +25,7 @@ export interface CoreOfflineItem<Work = any> {
   problem?: CoreOfflineProblem;
   /** The site has refused the work. It is only sent again when the user wants that. */
   isRefused: boolean;
-  /** The user has saved the work. Otherwise there is only a draft. */
+  /** The user has saved the work at some time. Otherwise there is only a draft. */
   isSaved: boolean;
   /** What the user is writing, or has never saved. */
   draft?: CoreOfflineDraft<Work>;
@@ -134,9 +134,17 @@ export function isWaiting({ isSaved, isRefused, isTaken }: CoreOfflineItem): boo
   return isSaved && !isRefused && !isTaken;
 }
 
-/** Whether an item counts as done on the screen: the site has it, or will get it. */
-export function isInForce({ isSaved, isRefused }: CoreOfflineItem): boolean {
-  return isSaved && !isRefused;
+/** Whether there is only something that its user is still writing, new or on top of what the site has. */
+export function isUnfinished({ isSaved, isTaken, draft }: CoreOfflineItem): boolean {
+  return !!draft && (!isSaved || !!isTaken);
+}
+
+/**
+ * What `performance.now()` counts from, and the time by it that all tabs of the browser share. The user can't set it while
+ * the application runs.
+ */
+export function runningTime(now = performance.now()): number {
+  return performance.timeOrigin + now;
 }
 
 /** Gives the value that is stored in a column. */
@@ -168,6 +176,7 @@ function toProblem(stored?: CoreOfflineProblem): CoreOfflineProblem | undefined 
 }
 
 export function toItem(row: OfflineRow, siteId: string, format?: CoreOfflineFormat): CoreOfflineItem {
+  const isTaken = !row.saved && row.earlier !== null;
   const item = {
     localId: -row.id,
     component: row.component,
@@ -176,7 +185,9 @@ export function toItem(row: OfflineRow, siteId: string, format?: CoreOfflineForm
     time: row.time,
     problem: tryTo(() => toProblem(parse(row.problem))),
     isRefused: !!row.refused,
-    isSaved: !!row.saved,
+    isSaved: !!row.saved || isTaken,
+    isTaken,
+    takenAt: row.taken === null ? undefined : row.taken - performance.timeOrigin,
     answer: tryTo(() => parse(row.earlier)),
   };
   try {
@@ -187,7 +198,8 @@ export function toItem(row: OfflineRow, siteId: string, format?: CoreOfflineForm
 
     return {
       ...item,
-      work: convert(parse(row.work), row.version, format),
+      // Rows of earlier versions only had the draft of what the site has.
+      work: convert(parse(row.work), row.version, format) ?? (isTaken ? current(base)?.work : undefined),
       files: parse(row.files),
       draft: current(draft, draft?.version),
       base: current(base),

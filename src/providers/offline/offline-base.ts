@@ -5,23 +5,23 @@ import type { CoreAttachment } from '@classes/attachment';
 import { CoreFileUploaderProvider } from '../fileuploader';
 import { CoreSitesProvider } from '../sites';
 import { CoreOfflineFiles } from './files';
-import { type CoreOfflineItem, type CoreOfflineOptions, parse } from './item';
+import type { CoreOfflineItem, CoreOfflineOptions } from './item';
 import { CoreOfflineQueue } from './queue';
 import { CoreOfflineStore } from './store';
-import { CoreOfflineTaken } from './taken';
 
 /** What a form needs of the queue and the store, for the one piece of work that it edits. */
 export interface CoreOfflineFormAccess<Work> {
   /** Says what the form is about. Forms with the same key edit the same work. */
   key: string;
-  /** There can be any number of such things, so what was saved once isn't what the next form writes. */
-  isNew: boolean;
   open(localId?: number): Promise<CoreOfflineItem<Work> | undefined>;
+  /**
+   * Whether the site has taken a version of the work after a moment, by `performance.now()`, or has said what others have
+   * made of the same.
+   */
+  hasAnsweredSince(time: number, localId?: number): Promise<boolean>;
   write(work: Work, options: CoreOfflineOptions): ReturnType<CoreOfflineStore['keepDraft']>;
   keep(work: Work, options: CoreOfflineOptions): Promise<CoreOfflineItem<Work>>;
   discard(localId: number): Promise<void>;
-  /** Whether the site has got the work since this start of the application. */
-  wasSent(localId: number): boolean;
   /** Keeps the files on the device until the returned function is called, even when the site has got them. */
   holdFiles(files: CoreAttachment[]): () => void;
   clearTmpFiles(files: CoreAttachment[]): void;
@@ -50,7 +50,6 @@ export abstract class CoreOfflineBaseProvider<
   protected readonly sites = inject(CoreSitesProvider);
   private readonly files = inject(CoreOfflineFiles);
   private readonly store = inject(CoreOfflineStore);
-  private readonly taken = inject(CoreOfflineTaken);
   private readonly uploader = inject(CoreFileUploaderProvider);
 
   /**
@@ -68,7 +67,7 @@ export abstract class CoreOfflineBaseProvider<
   }
 
   /**
-   * Stores the work, sends it, and removes it when the site has it.
+   * Stores the work and sends it.
    *
    * @returns The site's answer; nothing while the work has to wait. Rejects when the site refuses the work, which then
    * stays on the device until it is saved again or removed.
@@ -100,18 +99,30 @@ export abstract class CoreOfflineBaseProvider<
 
     return {
       key,
-      isNew: ownKey === undefined,
       open: async (localId) => {
         await store.spareNewer(siteId, { component, localId, key, format: this });
 
-        return store.getForForm(siteId, component, { localId, key, format: this });
+        const item = await store.getForForm(siteId, component, { localId, key, format: this });
+        // The same may have been changed elsewhere since, which is another piece.
+        const next = item?.isTaken && ownKey !== undefined;
+
+        return (next && (await store.getForForm(siteId, component, { key, format: this }))) || item;
       },
-      write: (work, options) => store.keepDraft(siteId, { ...this.describeWork(work, options), key }),
+      hasAnsweredSince: async (time, localId) => {
+        const items = await store.getItems(siteId, component, this.syncIdOf(first), this, time);
+
+        return items.some(
+          ({ localId: id, takenAt = -Infinity, work }) =>
+            takenAt > time && (id === localId || (ownKey !== undefined && this.keyOf(work as Work) === ownKey)),
+        );
+      },
+      // What has an id needs no other key to be found.
+      write: (work, options) =>
+        store.keepDraft(siteId, { ...this.describeWork(work, options), key: options.localId ? ownKey : key }),
       keep: (work, options) => queue.keep(siteId, this.describeWork(work, options)),
       holdFiles: (shown) => files.use(shown),
       clearTmpFiles: (chosen) => uploader.clearTmpFiles(chosen),
       discard: (localId) => store.discardDraft({ siteId, localId, component, syncId: this.syncIdOf(first) }),
-      wasSent: (localId) => store.wasSent({ siteId, localId }),
     };
   }
 
@@ -128,18 +139,27 @@ export abstract class CoreOfflineBaseProvider<
    *
    * @param since Also gives work that the site has taken after this moment. The loader needs that for `addOwnWork`.
    */
-  getItems(syncId?: Id, siteId = this.sites.getCurrentSiteId(), since?: number): Promise<CoreOfflineItem<Work>[]> {
-    return this.store.getItems(siteId, this.component, syncId, this, since);
+  async getItems(
+    syncId?: Id,
+    siteId = this.sites.getCurrentSiteId(),
+    since?: number,
+  ): Promise<CoreOfflineItem<Work>[]> {
+    const items = await this.store.getItems(siteId, this.component, syncId, this, since);
+    const keyOf = ({ work, localId }: CoreOfflineItem<Work>) => this.keyOf(work) ?? localId;
+    const last = new Map(items.filter(({ isRefused }) => !isRefused).map((item) => [keyOf(item), item]));
+
+    // Of several pieces of work with the same key, only the last one counts.
+    return items.filter((item) => !item.isTaken || last.get(keyOf(item)) === item);
   }
 
   /** Gives the work that has a `draft`, because the user is writing it or has never saved it. */
-  getDrafts(syncId: Id, siteId = this.sites.getCurrentSiteId()): Promise<CoreOfflineItem<Work>[]> {
+  getDrafts(syncId?: Id, siteId = this.sites.getCurrentSiteId()): Promise<CoreOfflineItem<Work>[]> {
     return this.store.getDrafts(siteId, this.component, syncId, this);
   }
 
-  /** Gives the site's answer to an item that it has taken since the start of the application. */
-  answerTo(localId: number, siteId = this.sites.getCurrentSiteId()): Answer | undefined {
-    return parse(this.taken.answerTo(siteId, localId) ?? null);
+  /** Gives the site's answer to an item that it has. */
+  async answerTo(localId: number, siteId = this.sites.getCurrentSiteId()): Promise<Answer | undefined> {
+    return (await this.store.getForForm(siteId, this.component, { localId, format: this }))?.answer;
   }
 
   /**

@@ -24,8 +24,10 @@ export interface CoreOfflineListOptions<Work extends object, Id extends number |
   onLoaded?(items: CoreOfflineItem<Work>[]): void;
   /** The loader of the site's entries. */
   loader: CoreLoader<any, any, any>;
-  /** Whether the site's list already has the entry that it has made of new work. */
-  isListed(answer: any): boolean;
+  /** Gives the site's entries that the screen shows. */
+  getEntries(): { id: number }[];
+  /** Gives the entry that the site has made of new work. */
+  getEntry(answer: any): { id: number } | undefined;
   /** Translation key of what the user is asked before anything is deleted. */
   question: string;
 }
@@ -79,9 +81,20 @@ export class CoreOfflineList<Work extends object, Id extends number | string = n
 
   /** New entries that the site's list doesn't show yet. */
   get pending(): CoreOfflineItem<Work>[] {
-    return this.waiting.filter(
-      ({ work, isTaken, answer }) => !this.options.getDeletedId(work) && !(isTaken && this.options.isListed(answer)),
-    );
+    const { getDeletedId, getEntries } = this.options;
+    const isListed = (item: CoreOfflineItem<Work>): boolean => getEntries().some((entry) => this.isAbout(item, entry));
+
+    return this.waiting.filter((item) => !getDeletedId(item.work) && !(item.isTaken && isListed(item)));
+  }
+
+  /**
+   * Gives an entry as the site has it by now; nothing while the user is changing one that was new before, because it
+   * stands among the pending ones then.
+   */
+  getNewest<Entry extends { id: number }>(entry: Entry): Entry | undefined {
+    const own = this.items.find((item) => !item.isRefused && this.isAbout(item, entry));
+
+    return !own ? entry : own.isTaken ? (this.options.getEntry(own.answer) as Entry) : undefined;
   }
 
   deletionOf(entry: { id: number }): CoreOfflineItem<Work> | undefined {
@@ -137,6 +150,10 @@ export class CoreOfflineList<Work extends object, Id extends number | string = n
     } else {
       this.domUtils.showErrorModal('core.offline.sentmeanwhile', true);
     }
+  }
+
+  private isAbout({ answer }: CoreOfflineItem<Work>, { id }: { id: number }): boolean {
+    return !!answer && this.options.getEntry(answer)?.id === id;
   }
 
   private findDeletion({ id }: { id: number }): CoreOfflineItem<Work> | undefined {

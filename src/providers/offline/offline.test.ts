@@ -1,13 +1,14 @@
 import { Injectable, type Injector, inject } from '@angular/core';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 
-import { CoreNetworkError, isRefusal } from '@classes/errors';
+import { CoreNetworkError } from '@classes/errors';
 import { WebDatabases } from '@platform/database/web-databases';
 import { PracticeError, definePractice } from '@site/practice';
 import { PracticeSite } from '@site/server';
 
 import type { MemoryDatabases } from '../../testing/memory-databases';
 import { walkOffline } from '../../testing/offline-walk';
+import { passTime } from '../../testing/pass-time';
 import { createServices, useKeysAsTexts } from '../../testing/services';
 import { CoreAppProvider } from '../app';
 import { CoreEventsProvider } from '../events';
@@ -118,7 +119,7 @@ afterAll(() => site.stop());
 
 const FEATURE: CoreFeature = { offline: { Board: async () => BoardSync, News: async () => BoardSync } };
 
-test('whatever goes wrong, what was written last stands there once, in its order', { timeout: 120000 }, async () => {
+test('whatever goes wrong, what was written last stands there once, in its order', async () => {
   interface Written {
     text: string;
     /** Where it was written, and as which one there. */
@@ -159,10 +160,7 @@ test('whatever goes wrong, what was written last stands there once, in its order
         own.text = text;
         own.wasRefused ||= isLoud(text);
         written.set(text, own);
-        // Sent before the application was started: the user is told to open it again.
-        await offline
-          .save({ ...item.work, text }, { localId: item.localId }, siteId)
-          .catch((error) => isRefusal(error) || (own.text = before));
+        await offline.save({ ...item.work, text }, { localId: item.localId }, siteId).catch(() => undefined);
         own.isBusy = false;
       } else {
         const post: Written = { text, place: [device, siteId, board].join(), wasRefused: isLoud(text) };
@@ -294,6 +292,34 @@ describe('offline work', () => {
     expect(await offline.remove(item)).toBe(true);
     await services.get(CoreOfflineQueue).sendAll();
     expect([onSite(), await waiting()]).toEqual([['Theirs'], []]);
+  });
+
+  test('stays the same piece when it is changed after the site has got it', async () => {
+    const item = await offline.keep({ board: 1, text: 'Frist' });
+    await services.get(CoreOfflineQueue).sendAll();
+    expect(await offline.remove(item)).toBe(false);
+
+    isOnline = false;
+    const { localId } = item;
+    const form = offline.inForm({ board: 1, text: '' });
+    await form.write({ board: 1, text: 'F' }, { localId });
+    await form.discard(localId);
+    expect(await form.open(localId)).toMatchObject({ isTaken: true, work: { text: 'Frist' } });
+    await offline.save({ board: 1, text: 'First' }, { localId });
+    // For a screen that shows an answer from before all this.
+    expect(await offline.getItems(1, siteId, 0)).toMatchObject([{ localId, answer: { id: 1 }, isTaken: false }]);
+    isOnline = true;
+    await services.get(CoreOfflineQueue).sendAll();
+    expect(onSite()).toEqual(['First']);
+  });
+
+  test('is older than the next answer of the site, also when the clock of the tab that has sent it is ahead', async () => {
+    const goOn = passTime(8 * 3600 * 1000);
+    const { localId } = await offline.keep({ board: 1, text: 'One' });
+    await services.get(CoreOfflineQueue).sendAll();
+    goOn();
+    const form = offline.inForm({ board: 1, text: '' });
+    expect(await form.hasAnsweredSince(performance.now(), localId)).toBe(false);
   });
 
   test('keeps its order when the site fails over something, and is tried again soon', async () => {

@@ -32,7 +32,7 @@ export class CoreOldDrafts {
   private readonly translate = inject(CoreTranslateProvider);
 
   async show(siteId: string): Promise<void> {
-    await this.store.forgetOldDrafts(siteId);
+    await this.store.forgetOld(siteId);
     const db = await this.sites.getSiteDb(siteId);
     const rows = await db.getRecords<{ id: string; data: string; timemodified: number }>(DRAFTS_TABLE.name);
     const name = this.translate.instant('core.form.halfwritten');

@@ -13,6 +13,7 @@ import { CoreSyncProvider } from '../sync';
 import { CoreTranslateProvider } from '../translate';
 import { CoreDomUtilsProvider } from '../utils/dom';
 import { isTyping, untilNobodyTypes } from '../utils/typing';
+import { CoreOfflineEvents } from './events';
 import { CoreOfflineFeatures } from './features';
 import { CoreOfflineFiles } from './files';
 import {
@@ -30,7 +31,6 @@ import { CoreOfflineSender, type Outcome, type Sent, holdsUpOthers } from './sen
 import { CoreOfflineStore } from './store';
 import type { CoreSyncBaseProvider } from './sync-base';
 import type { OfflineRow } from './table';
-import { CoreOfflineTaken } from './taken';
 import { OfflineTurn } from './turn';
 
 export type * from './item';
@@ -47,9 +47,8 @@ const FIRST: OfflinePlace = { turn: 0, id: 0 };
  */
 @Injectable({ providedIn: 'root' })
 export class CoreOfflineQueue {
-  static readonly CHANGED = CoreOfflineTaken.CHANGED;
-  /** Triggered once when the waiting work with one sync id has been sent or refused, as far as that was possible. */
-  static readonly SETTLED = CoreOfflineTaken.SETTLED;
+  static readonly CHANGED = CoreOfflineEvents.CHANGED;
+  static readonly SETTLED = CoreOfflineEvents.SETTLED;
   /** Triggered like `SETTLED`, but only for work that was sent in the background. Screens have to load again then. */
   static readonly SYNCED = 'offline_work_synced' as CoreSiteEvent<CoreOfflineChange>;
 
@@ -66,7 +65,6 @@ export class CoreOfflineQueue {
   private readonly sites = inject(CoreSitesProvider);
   private readonly store = inject(CoreOfflineStore);
   private readonly sync = inject(CoreSyncProvider);
-  private readonly taken = inject(CoreOfflineTaken);
   private readonly translate = inject(CoreTranslateProvider);
 
   private readonly held = new Map<string, number>();
@@ -159,12 +157,14 @@ export class CoreOfflineQueue {
     const rows = await this.store.rowsOf(siteId);
     await rows.forgetProblem(-localId);
     const [row] = await rows.get({ id: -localId });
-    if (row) {
-      this.retries.skipPauses(pauseKey(siteId, row));
-      this.store.tellChange(row, siteId);
+    if (!row?.saved) {
+      // The site may have got it in this very moment.
+      return row && JSON.parse(row.earlier!);
     }
+    this.retries.skipPauses(pauseKey(siteId, row));
+    this.store.tellChange(row, siteId);
 
-    return row && this.sendAndWait(siteId, row, longest);
+    return this.sendAndWait(siteId, row, longest);
   }
 
   /**
@@ -173,14 +173,35 @@ export class CoreOfflineQueue {
    *
    * @returns False when the site had it before.
    */
-  async remove({ siteId, localId }: CoreOfflineItem): Promise<boolean> {
+  remove(item: CoreOfflineItem): Promise<boolean> {
+    return this.takeBack(item, () => false);
+  }
+
+  /**
+   * Gives up what the site doesn't have. Of a correction that is only the user's last version: what it corrects stays.
+   *
+   * @returns False when the site has got it meanwhile.
+   */
+  discard(item: CoreOfflineItem): Promise<boolean> {
+    return this.takeBack(item, ({ earlier }) => earlier !== null);
+  }
+
+  private async takeBack(
+    { siteId, localId }: CoreOfflineItem,
+    staysOnSite: (row: OfflineRow) => boolean,
+  ): Promise<boolean> {
     const rows = await this.store.rowsOf(siteId);
     const [row] = await rows.get({ id: -localId });
-    // The site may have got the item in this very moment.
-    if (!row || !(await this.removeRow(row, rows))) {
+    if (!row) {
       return false;
     }
-    this.taken.forget(siteId, localId);
+    const { theirs = {} }: Partial<CoreOfflineProblem> = parse(row.problem) ?? {};
+    // Where others have changed it, too, the user has been shown their version, and gives up only the own one.
+    const stays = Object.keys(theirs).length > 0 || staysOnSite(row);
+    // The site may have got the item in this very moment.
+    if (!(await (stays ? rows.giveUp(row) : rows.remove(row.id)))) {
+      return false;
+    }
     this.store.tellChange(row, siteId);
     void this.sendInOrder(siteId, row.component, row.syncid)
       .then(() => this.tellCurrentUser())
@@ -188,13 +209,6 @@ export class CoreOfflineQueue {
     await this.store.tidyFiles(siteId);
 
     return true;
-  }
-
-  private removeRow(row: OfflineRow, rows: OfflineRows): Promise<boolean> {
-    const { theirs = {} }: Partial<CoreOfflineProblem> = parse(row.problem) ?? {};
-
-    // The site has it with changes of others, which the user has been shown. Only the user's own version is given up.
-    return Object.keys(theirs).length ? rows.delete(row.callid) : rows.remove(row.id);
   }
 
   /** Asks the user before work is deleted that is only on this device. Rejects when the user keeps it. */
@@ -393,6 +407,7 @@ export class CoreOfflineQueue {
     const groups: Promise<void>[] = [];
     const stuck = new Set<string>();
     let failure: unknown;
+    await this.store.tidyFiles(siteId);
     const waiting = await (await this.store.rowsOf(siteId)).getWaiting();
     while (waiting.length) {
       // More of the same kind may get no answer either, so it comes last.

@@ -1,18 +1,22 @@
 import type { SQLiteDB, SQLiteDBStatement } from '@classes/sqlitedb';
 
-import { type CoreOfflineItem, type CoreOfflineProblem, parse } from './item';
+import { type CoreOfflineItem, type CoreOfflineProblem, parse, runningTime } from './item';
 import { OFFLINE_TABLE, type OfflineRow } from './table';
 
 /** The columns that are set by what the user does. The others are set while the work is sent. */
 export type OfflineWork = Pick<OfflineRow, 'component' | 'syncid' | 'work' | 'files' | 'time' | 'callid' | 'version'> &
-  Partial<Pick<OfflineRow, 'key' | 'earlier' | 'base'>>;
+  Partial<Pick<OfflineRow, 'key' | 'base'>>;
 
 const TABLE = OFFLINE_TABLE.name;
 /** Makes a row the next version of its work. */
 const NEXT_VERSION = `former = former || CASE WHEN tried THEN callid || ' ' ELSE '' END,
   tried = 0, problem = NULL, refused = 0, callid = ?`;
 
+/** The site has all of the work. */
+const ON_SITE = 'saved = 0 AND draft IS NULL';
 const LAST_TURN = `(SELECT coalesce(max(turn), 0) FROM ${TABLE})`;
+/** A key, if no other row has it. */
+const FREE_KEY = `CASE WHEN EXISTS (SELECT 1 FROM ${TABLE} WHERE component = ? AND key = ?) THEN NULL ELSE ? END`;
 
 /** A place in the order in which work is sent. */
 export type OfflinePlace = Pick<OfflineRow, 'id' | 'turn'>;
@@ -29,6 +33,23 @@ export class OfflineRows {
     return this.db.getRecords<OfflineRow>(TABLE, conditions, 'id');
   }
 
+  /**
+   * Gives saved work that waits, was refused, or was taken after a moment (by `runningTime`). The clock of this tab may have
+   * stood still while the computer slept. What another tab seems to have sent in the future is as old as anything here.
+   */
+  async getSaved(component: string, syncid: string | undefined, since: number): Promise<OfflineRow[]> {
+    const isMeant = 'component = ? AND removed = 0 AND (saved = 1 OR taken > ? AND taken <= ?)';
+    const now = runningTime();
+    const values = [component, Math.min(since, now), now, ...(syncid ? [syncid] : [])];
+
+    return this.db.getRecordsSelect(
+      TABLE,
+      `${isMeant}${syncid ? ' AND syncid = ?' : ''}`,
+      values,
+      'saved, CASE WHEN saved THEN id ELSE taken END',
+    );
+  }
+
   /** Gives the next row to send with a sync id, after a given place in the order. */
   async getNext(component: string, syncid: string, behind: OfflinePlace): Promise<OfflineRow | undefined> {
     const [row] = await this.db.getRecordsSql<OfflineRow>(
@@ -40,10 +61,16 @@ export class OfflineRows {
     return row;
   }
 
-  /** Gives the lists of files of all work, drafts included. */
-  async getFiles(): Promise<string[]> {
+  /** Gives the rows with something that the site doesn't have. */
+  async getUnsent(): Promise<OfflineRow[]> {
+    return this.db.getRecordsSelect<OfflineRow>(TABLE, `removed = 0 AND NOT (${ON_SITE})`, [], 'id');
+  }
+
+  /** Gives the lists of files of the work that the site doesn't have, drafts included, or has taken after a moment. */
+  async getFiles(since: number): Promise<string[]> {
     const rows = await this.db.getRecordsSql<Pick<OfflineRow, 'files'>>(
-      `SELECT files || coalesce(draft, '') AS files FROM ${TABLE} WHERE files != '[]' OR draft IS NOT NULL`,
+      `SELECT files || coalesce(draft, '') AS files FROM ${TABLE} WHERE NOT (${ON_SITE}) OR taken > ?`,
+      [since],
     );
 
     return rows.map(({ files }) => files);
@@ -73,11 +100,16 @@ export class OfflineRows {
   }
 
   /** Stores the draft of a row. */
-  async changeDraft(draft: string, { time, base = null }: OfflineWork, id: number): Promise<boolean> {
-    const sql = `UPDATE ${TABLE} SET draft = ?, time = CASE WHEN saved THEN time ELSE ? END,
-      base = CASE WHEN saved THEN base ELSE coalesce(?, base) END WHERE id = ? AND removed = 0`;
+  async changeDraft(
+    draft: string,
+    { component, key = null, time, base = null }: OfflineWork,
+    id: number,
+  ): Promise<boolean> {
+    const sql = `UPDATE ${TABLE} SET draft = ?, key = CASE WHEN ${ON_SITE} THEN ${FREE_KEY} ELSE key END,
+      time = CASE WHEN saved THEN time ELSE ? END, base = CASE WHEN saved THEN base ELSE coalesce(?, base) END
+      WHERE id = ? AND removed = 0`;
 
-    return !!(await this.db.execute(sql, [draft, time, base, id])).rowsAffected;
+    return !!(await this.db.execute(sql, [draft, component, key, key, time, base, id])).rowsAffected;
   }
 
   /**
@@ -90,24 +122,34 @@ export class OfflineRows {
     const { component, key = null, ...columns } = work;
     const { insertId } = await this.db.execute(
       `INSERT INTO ${TABLE} (turn, draft, saved, component, ${Object.keys(columns)}, key)
-        SELECT ${LAST_TURN}, ?, 0, ?, ${Object.keys(columns).map(() => '?')},
-          CASE WHEN EXISTS (SELECT 1 FROM ${TABLE} WHERE component = ? AND key = ?) THEN NULL ELSE ? END`,
+        SELECT ${LAST_TURN}, ?, 0, ?, ${Object.keys(columns).map(() => '?')}, ${FREE_KEY}`,
       [draft, component, ...Object.values(columns), component, key, key],
     );
 
     return insertId!;
   }
 
-  /** Deletes drafts that were never saved and not changed since this time. */
-  async forgetDrafts(time: number): Promise<void> {
-    await this.db.execute(`DELETE FROM ${TABLE} WHERE saved = 0 AND time < ?`, [time]);
+  /**
+   * Deletes what nobody has changed since these times.
+   *
+   * @param drafts For drafts that were never saved.
+   * @param sent For what the site has, by `runningTime`.
+   */
+  async forget(drafts: number, sent: number): Promise<void> {
+    const sql = `DELETE FROM ${TABLE}
+      WHERE saved = 0 AND CASE WHEN draft IS NULL THEN coalesce(taken, 0) < ? ELSE time < ? END`;
+    await this.db.executeBatch([
+      [sql, [sent, drafts]],
+      // Earlier versions kept changes of what the site has under the key of new things.
+      [`UPDATE ${TABLE} SET key = NULL WHERE earlier IS NOT NULL AND key LIKE 'new %'`],
+    ]);
   }
 
   /** Deletes the draft of a row. Work that was saved before stays. */
   async discardDraft(id: number): Promise<void> {
     await this.db.executeBatch([
-      [`DELETE FROM ${TABLE} WHERE id = ? AND saved = 0`, [id]],
-      [`UPDATE ${TABLE} SET draft = NULL WHERE id = ?`, [id]],
+      [`DELETE FROM ${TABLE} WHERE id = ? AND saved = 0 AND earlier IS NULL`, [id]],
+      [`UPDATE ${TABLE} SET draft = NULL, key = CASE WHEN saved THEN key END WHERE id = ?`, [id]],
     ]);
   }
 
@@ -139,7 +181,9 @@ export class OfflineRows {
 
   /** @returns False when the user has changed the work or withdrawn it, so that this version must not be sent. */
   async markAsTried(callid: string): Promise<boolean> {
-    return !!(await this.db.execute(`UPDATE ${TABLE} SET tried = 1 WHERE callid = ?`, [callid])).rowsAffected;
+    const sql = `UPDATE ${TABLE} SET tried = 1 WHERE callid = ? AND saved = 1`;
+
+    return !!(await this.db.execute(sql, [callid])).rowsAffected;
   }
 
   /** The site doesn't have an older version, and won't take it any more. */
@@ -149,29 +193,28 @@ export class OfflineRows {
 
   /** The site has an older version. */
   async keepFormerAnswer(id: number, callid: string, answer: string, base?: object): Promise<void> {
-    await this.db.executeBatch([taken(id, base), settled(id, callid, answer)]);
+    await this.db.executeBatch([taken(id, callid, base), settled(id, callid, answer)]);
   }
 
-  /** The site has taken this version. */
+  /** The site has taken this version. The next work with the same key is a new row, unless somebody is writing on. */
   async markAsTaken({ id, callid }: OfflineRow, answer: string, base?: object): Promise<void> {
-    await this.db.executeBatch([
-      taken(id, base),
-      // Who is writing on changes what the site has by now.
-      [
-        `UPDATE ${TABLE} SET saved = 0, tried = 0, earlier = ? WHERE callid = ? AND draft IS NOT NULL`,
-        [answer, callid],
-      ],
-      [`DELETE FROM ${TABLE} WHERE callid = ? AND draft IS NULL`, [callid]],
-      settled(id, callid, answer),
-    ]);
+    const sql = `UPDATE ${TABLE} SET saved = 0, tried = 0, problem = NULL, sent = NULL, earlier = ?,
+      key = CASE WHEN draft IS NULL THEN NULL ELSE key END WHERE callid = ? AND saved = 1`;
+    await this.db.executeBatch([taken(id, callid, base), [sql, [answer, callid]], settled(id, callid, answer)]);
   }
 
   /**
    * Stores why the site hasn't taken the work. The version still counts as tried, because an earlier call may arrive
    * late.
    */
-  async keepProblem(callid: string, problem: object, isRefused: boolean): Promise<void> {
-    await this.db.updateRecords(TABLE, { problem: JSON.stringify(problem), refused: isRefused }, { callid });
+  async keepProblem(callid: string, problem: Partial<CoreOfflineProblem>, isRefused: boolean): Promise<void> {
+    const values = {
+      problem: JSON.stringify(problem),
+      refused: isRefused,
+      ...(problem.theirs && { taken: runningTime() }),
+    };
+    // Another tab of the browser may have sent it meanwhile.
+    await this.db.updateRecords(TABLE, values, { callid, saved: 1 });
   }
 
   async keepArea(callid: string, area: string | null): Promise<void> {
@@ -189,16 +232,34 @@ export class OfflineRows {
    * Withdraws work. If the site may have it, the row stays, hidden, until the work was withdrawn on the site, too. If
    * the application ends between the two steps, the second is done with the next sending.
    *
-   * @returns Whether there was such a row.
+   * @returns False when the site has all of it, or there is no such row.
    */
   async remove(id: number): Promise<boolean> {
-    const sql = `UPDATE ${TABLE} SET removed = 1, saved = 1, draft = NULL, ${NEXT_VERSION} WHERE id = ?`;
+    const sql = `UPDATE ${TABLE} SET removed = 1, saved = 1, draft = NULL, ${NEXT_VERSION}
+      WHERE id = ? AND NOT (${ON_SITE})`;
     if (!(await this.db.execute(sql, [crypto.randomUUID(), id])).rowsAffected) {
       return false;
     }
     await this.db.execute(`DELETE FROM ${TABLE} WHERE id = ? AND former = '' AND earlier IS NULL`, [id]);
 
     return true;
+  }
+
+  /**
+   * Gives up a version that waits or was refused. If the site has an earlier one, the row stands for that again.
+   *
+   * @returns False when the user has changed the work meanwhile, or it is gone.
+   */
+  async giveUp({ callid, earlier, base }: OfflineRow): Promise<boolean> {
+    const { work, files = [] }: Partial<CoreOfflineItem> = parse(base) ?? {};
+    if (earlier === null || !work) {
+      return this.delete(callid);
+    }
+    const sql = `UPDATE ${TABLE} SET saved = 0, draft = NULL, key = NULL, work = ?, files = ?, ${NEXT_VERSION}
+      WHERE callid = ?`;
+    const values = [JSON.stringify(work), JSON.stringify(files), crypto.randomUUID(), callid];
+
+    return !!(await this.db.execute(sql, values)).rowsAffected;
   }
 
   /**
@@ -218,16 +279,21 @@ function changed(
 ): SQLiteDBStatement {
   return [
     `UPDATE ${TABLE} SET syncid = ?, key = CASE WHEN saved THEN key ELSE ? END,
-      turn = CASE WHEN ? IS NULL THEN turn ELSE ${LAST_TURN} + 1 END, work = ?, files = ?, time = ?, base = coalesce(?, base), version = ?, draft = NULL, saved = 1, removed = 0, ${NEXT_VERSION} WHERE ${where}`,
+      turn = CASE WHEN ? IS NULL THEN turn ELSE ${LAST_TURN} + 1 END, work = ?, files = ?, time = ?,
+      base = coalesce(?, base), version = ?, draft = NULL, saved = 1, removed = 0, ${NEXT_VERSION} WHERE ${where}`,
     [syncid, key, key, work, files, time, base, version, callid, ...values],
   ];
 }
 
-/** The site has taken the work with its files, so further changes start from there. */
-function taken(id: number, base?: object): SQLiteDBStatement {
-  const sql = `UPDATE ${TABLE} SET area = NULL, base = coalesce(?, base) WHERE id = ?`;
+/**
+ * The site has taken the work with its files, so further changes start from there. Another tab of the browser may hear of
+ * it late, when there is something newer.
+ */
+function taken(id: number, callid: string, base?: object): SQLiteDBStatement {
+  const sql = `UPDATE ${TABLE} SET area = NULL, taken = ?, base = coalesce(?, base)
+    WHERE id = ? AND (callid = ? AND saved = 1 OR instr(former, ?))`;
 
-  return [sql, [base ? JSON.stringify(base) : null, id]];
+  return [sql, [runningTime(), base ? JSON.stringify(base) : null, id, callid, callid]];
 }
 
 function settled(id: number, callid: string, answer?: string): SQLiteDBStatement {

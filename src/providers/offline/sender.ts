@@ -18,7 +18,6 @@ import type { OfflineRows } from './rows';
 import { CoreOfflineStore } from './store';
 import type { CoreSyncBaseProvider } from './sync-base';
 import type { OfflineRow } from './table';
-import { CoreOfflineTaken } from './taken';
 
 /** The result of trying to send one piece of work. */
 export type Sent =
@@ -53,7 +52,6 @@ export class CoreOfflineSender {
   private readonly sites = inject(CoreSitesProvider);
   private readonly store = inject(CoreOfflineStore);
   private readonly sync = inject(CoreSyncProvider);
-  private readonly taken = inject(CoreOfflineTaken);
   private readonly translate = inject(CoreTranslateProvider);
   /** Tells the result to whoever waits for it, by the id of the version. */
   private readonly awaited = new Map<string, (outcome: Outcome) => void>();
@@ -176,8 +174,6 @@ export class CoreOfflineSender {
     const known: CoreOfflineBase | undefined = parse(current?.base ?? null);
     // Of work with a key the last one counts, unless its form has said what it started from.
     const base = known || row.key === null ? goOnFrom(item, known) : undefined;
-    // This comes before the item leaves the queue, so that a screen never misses it in between.
-    this.taken.add(item, row.key, text, base);
     await rows.markAsTaken(row, text, base);
     if (this.awaited.has(row.callid)) {
       // Its form closes now. The screen behind that must not call it unsent until all other work was sent, too.

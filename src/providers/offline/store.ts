@@ -8,6 +8,7 @@ import { CoreLoggerProvider } from '../logger';
 import { CoreSitesProvider } from '../sites';
 import { CoreTranslateProvider } from '../translate';
 import { isEmptyMarkup } from '../utils/html';
+import { CoreOfflineEvents } from './events';
 import { CoreOfflineFeatures } from './features';
 import { CoreOfflineFiles } from './files';
 import {
@@ -15,20 +16,30 @@ import {
   type CoreOfflineFormat,
   type CoreOfflineItem,
   type CoreOfflineNewWork,
+  isUnfinished,
+  runningTime,
   textsIn,
   toItem,
 } from './item';
 import { OfflineRows, type OfflineWork } from './rows';
 import type { CoreOfflineDescription, CoreSyncBaseProvider } from './sync-base';
 import type { OfflineRow } from './table';
-import { CoreOfflineTaken } from './taken';
 
+const HOUR = 60 * 60 * 1000;
+const DAY = 24 * HOUR;
 /** How long drafts are kept that were never saved, in milliseconds. */
-const DRAFT_LIFETIME = 90 * 24 * 60 * 60 * 1000;
+const DRAFT_LIFETIME = 90 * DAY;
+/** How long what the site has can be changed as the same piece, in milliseconds. A form may stay open for long. */
+const SENT_LIFETIME = 30 * DAY;
+/**
+ * How long the device keeps the files of what the site has, in milliseconds. Until a screen has read them from the site,
+ * the forms that it opens send these again.
+ */
+const SENT_FILES_LIFETIME = HOUR;
 
 /**
  * Stores the offline work of all features on the device and reads it again. There is saved work, which will be sent,
- * and there are drafts, which belong to forms and are never sent.
+ * there are drafts, which belong to forms and are never sent, and there is what the site has taken lately.
  */
 @Injectable({ providedIn: 'root' })
 export class CoreOfflineStore {
@@ -38,7 +49,6 @@ export class CoreOfflineStore {
   private readonly filters = inject(CoreFilterProvider);
   private readonly logger = inject(CoreLoggerProvider).getInstance('CoreOfflineStore');
   private readonly sites = inject(CoreSitesProvider);
-  private readonly taken = inject(CoreOfflineTaken);
   private readonly translate = inject(CoreTranslateProvider);
   /**
    * Functions by which open forms say whether they show what happens to an item. Then the user needn't be told in
@@ -49,7 +59,7 @@ export class CoreOfflineStore {
   /**
    * Gives saved work in the order in which it was begun. Work that can't be read any more is only in `getAll`.
    *
-   * @param since Also gives work that the site has taken after this moment, for screens that show an older answer.
+   * @param since Also gives work that the site has taken after this moment, first, for screens that show an older answer.
    */
   async getItems(
     siteId: string,
@@ -59,25 +69,19 @@ export class CoreOfflineStore {
     since = Infinity,
   ): Promise<CoreOfflineItem[]> {
     const rows = await this.rowsOf(siteId);
-    const found = await rows.get({
+    const found = await rows.getSaved(
       component,
-      removed: 0,
-      saved: 1,
-      ...(syncId !== undefined && { syncid: JSON.stringify(syncId) }),
-    });
-    const items = found.map((row) => toItem(row, siteId, format));
+      syncId === undefined ? undefined : JSON.stringify(syncId),
+      runningTime(since),
+    );
 
-    const waiting = items.filter(({ unreadable }) => unreadable === undefined);
-    const isReplaced = (localId: number, key: string | null): boolean =>
-      found.some((row) => -row.id === localId || (key !== null && row.key === key && !row.refused));
-    const taken = this.taken
-      .get(siteId, component, syncId, since)
-      .filter(({ item, key }) => !isReplaced(item.localId, key));
-
-    return [...taken.map(({ item }) => item), ...waiting];
+    return found
+      .map((row) => toItem(row, siteId, format))
+      .filter(({ unreadable }) => unreadable === undefined)
+      .map((item) => (item.isTaken ? { ...item, draft: undefined } : item));
   }
 
-  /** Finds the item that a form edits, by its own id or by its key. */
+  /** Finds the item that a form edits, by its own id or by its key. The site may have it by now (`isTaken`). */
   async getForForm(
     siteId: string,
     component: string,
@@ -85,19 +89,24 @@ export class CoreOfflineStore {
   ): Promise<CoreOfflineItem | undefined> {
     const rows = await this.rowsOf(siteId);
     const [row] = await rows.get({ component, removed: 0, ...(localId ? { id: -localId } : { key }) });
+    const item = row && toItem(row, siteId, format);
 
-    return row && toItem(row, siteId, format);
+    return item?.unreadable === undefined ? item : undefined;
   }
 
-  /** Gives the items with one sync id that have a draft. */
+  /** Gives the items that have a draft, with one sync id or all. */
   async getDrafts(
     siteId: string,
     component: string,
-    syncId: number | string,
+    syncId: number | string | undefined,
     format: CoreOfflineFormat,
   ): Promise<CoreOfflineItem[]> {
     const rows = await this.rowsOf(siteId);
-    const found = await rows.get({ component, removed: 0, syncid: JSON.stringify(syncId) });
+    const found = await rows.get({
+      component,
+      removed: 0,
+      ...(syncId !== undefined && { syncid: JSON.stringify(syncId) }),
+    });
 
     return found.map((row) => toItem(row, siteId, format)).filter(({ draft }) => draft);
   }
@@ -105,7 +114,7 @@ export class CoreOfflineStore {
   /** Gives everything that the user would miss on a site. Work without a name is left out. */
   async getAll(siteId: string): Promise<CoreOfflineItem[]> {
     const rows = await this.rowsOf(siteId);
-    const found = await rows.get({ removed: 0 });
+    const found = await rows.getUnsent();
     const items = await Promise.all(
       found.map(async (row) => {
         const feature = await this.getFeature(row.component);
@@ -129,21 +138,12 @@ export class CoreOfflineStore {
    * Gives the name and the text of an item. Those from the time of a refusal are kept, because the activity may be gone
    * since.
    */
-  async describe({
-    component,
-    siteId,
-    work,
-    files,
-    problem,
-    draft,
-    isSaved,
-    unreadable,
-  }: CoreOfflineItem): Promise<CoreOfflineDescription> {
+  async describe(item: CoreOfflineItem): Promise<CoreOfflineDescription> {
+    const { component, siteId, work, files, problem, draft, unreadable } = item;
     if (problem?.name) {
       return problem;
     }
-    // The site may have an older version of what is being written.
-    const written = isSaved ? work : (draft?.work ?? work);
+    const written = isUnfinished(item) ? draft!.work : work;
     const name = this.translate.instant('core.offline.unnamed');
     const feature = await this.getFeature(component);
     try {
@@ -186,6 +186,7 @@ export class CoreOfflineStore {
     const rows = await this.rowsOf(siteId);
     const callid = crypto.randomUUID();
     await this.spareNewer(siteId, work);
+    await this.convertBase(rows, siteId, work);
 
     await this.files.whileStored(callid, async () => {
       const row: OfflineWork = {
@@ -198,9 +199,7 @@ export class CoreOfflineStore {
         await rows.store(row);
         await rows.discardDraft(-localId);
       } else if (!localId || !(await rows.change(-localId, row))) {
-        // The site may have got the item while the user was changing it.
-        await rows.store({ ...row, ...this.continueFrom(siteId, localId, row) });
-        this.taken.forget(siteId, localId ?? 0);
+        await rows.store(row);
       }
     });
     const [row] = await rows.get({ callid });
@@ -238,7 +237,7 @@ export class CoreOfflineStore {
       if (localId && (await rows.changeDraft(draft, row, -localId))) {
         return { localId, files: kept };
       }
-      const id = await rows.beginDraft(draft, { ...row, ...this.continueFrom(siteId, localId, row) });
+      const id = await rows.beginDraft(draft, row);
       this.tellChange(row, siteId);
 
       return { localId: -id, files: kept };
@@ -257,9 +256,13 @@ export class CoreOfflineStore {
     await this.tidyFiles(siteId);
   }
 
-  /** Deletes drafts that are so old that nobody will need them. Until then they are listed under "Not sent yet". */
-  async forgetOldDrafts(siteId: string): Promise<void> {
-    await (await this.rowsOf(siteId)).forgetDrafts((await this.now(siteId)) - DRAFT_LIFETIME);
+  /**
+   * Deletes drafts that are so old that nobody will need them. Until then they are listed under "Not sent yet". What the
+   * site has goes, too.
+   */
+  async forgetOld(siteId: string): Promise<void> {
+    const now = await this.now(siteId);
+    await (await this.rowsOf(siteId)).forget(now - DRAFT_LIFETIME, runningTime() - SENT_LIFETIME);
     await this.tidyFiles(siteId);
   }
 
@@ -275,6 +278,14 @@ export class CoreOfflineStore {
     ];
     if (found.some((row) => toItem(row, siteId, format).isNewer)) {
       throw new CoreError(this.needsNewerText);
+    }
+  }
+
+  /** What the user's change started from stays in its row, which gets the format of the new version. */
+  private async convertBase(rows: OfflineRows, siteId: string, { localId, format }: CoreOfflineNewWork): Promise<void> {
+    const [row] = localId ? await rows.get({ id: -localId }) : [];
+    if (row && format && row.version < format.version) {
+      await rows.keepConverted(row, toItem(row, siteId, format), format.version);
     }
   }
 
@@ -298,49 +309,19 @@ export class CoreOfflineStore {
     return typeof key === 'string' && (await rows.get({ component, key })).some((row) => row.id !== id);
   }
 
-  /**
-   * Gives the site's answer to work that no longer waits. Answers from before this start of the application aren't
-   * known.
-   */
-  private answerTo(siteId: string, localId: number): string {
-    const answer = this.taken.answerTo(siteId, localId);
-    if (answer === undefined) {
-      throw new CoreError(this.translate.instant('core.offline.sentmeanwhile'));
-    }
-
-    return answer;
-  }
-
-  /** Makes a new row a change of an item that the site has got while the user was changing it. */
-  private continueFrom(
-    siteId: string,
-    localId: number | undefined,
-    { base }: Pick<OfflineWork, 'base'>,
-  ): Pick<OfflineWork, 'earlier' | 'base'> {
-    if (!localId) {
-      return { earlier: null, base };
-    }
-    const sent = this.taken.baseOf(siteId, localId);
-
-    return { earlier: this.answerTo(siteId, localId), base: base ?? (sent ? JSON.stringify(sent) : null) };
-  }
-
-  /** Whether the site has got the work since this start of the application. */
-  wasSent({ siteId, localId }: Pick<CoreOfflineItem, 'siteId' | 'localId'>): boolean {
-    return this.taken.answerTo(siteId, localId) !== undefined;
-  }
-
   /** Tells screens that something was stored, sent, refused or removed. */
   tellChange(
     { component, syncid }: Pick<OfflineRow, 'component' | 'syncid'>,
     siteId: string,
     isUnderWay?: boolean,
   ): void {
-    this.events.trigger(CoreOfflineTaken.CHANGED, { component, syncId: JSON.parse(syncid), isUnderWay }, siteId);
+    this.events.trigger(CoreOfflineEvents.CHANGED, { component, syncId: JSON.parse(syncid), isUnderWay }, siteId);
   }
 
   async tidyFiles(siteId: string): Promise<void> {
-    await this.files.tidy(siteId, async () => (await this.rowsOf(siteId)).getFiles());
+    await this.files.tidy(siteId, async () =>
+      (await this.rowsOf(siteId)).getFiles(runningTime() - SENT_FILES_LIFETIME),
+    );
   }
 
   async rowsOf(siteId: string): Promise<OfflineRows> {

@@ -1,9 +1,13 @@
 import type { CoreSiteTableSchema } from '../sites';
 
 /**
- * Work of all features that a site doesn't have yet. Each row is one piece of work, which the user may change while it
- * waits. Each time it is saved it becomes a new "version" with a `callid` of its own. (Only the column `version` means
- * something else: the format in which the work is stored.)
+ * The user's work of all features. Each row is one piece of work, which the user may change at any time. Each time it is
+ * saved it becomes a new "version" with a `callid` of its own. (Only the column `version` means something else: the
+ * format in which the work is stored.)
+ *
+ * Saved work waits for the site (`saved`), and what is being written has a `draft`. A row with neither is on the site. It
+ * stays for a month, so that whoever changes the work once more changes the same row, and screens that show an older answer
+ * of the site can add it.
  *
  * Devices have tables with these names, so the columns can't be renamed.
  */
@@ -30,8 +34,12 @@ export const OFFLINE_TABLE: CoreSiteTableSchema = {
     // Older versions that may have reached the site, because no answer came: their call ids, each with a space behind it.
     // The site is asked about them before anything else is sent.
     { name: 'former', type: 'TEXT', notNull: true, default: "''" },
-    // The site's answer to the older versions that it has. With it the work is sent as a change of those.
+    // The site's answer to the newest version that it has. With it the work is sent as a change of that.
     { name: 'earlier', type: 'TEXT' },
+
+    // When the site last took a version, or said what others have made of the same, in milliseconds by the clock of
+    // `runningTime`.
+    { name: 'taken', type: 'INTEGER' },
 
     // Why the site didn't take it, and whether that is its last word.
     { name: 'problem', type: 'TEXT' },
@@ -39,8 +47,7 @@ export const OFFLINE_TABLE: CoreSiteTableSchema = {
     // The user has withdrawn it, but the site may have it.
     { name: 'removed', type: 'INTEGER', notNull: true, default: 0 },
 
-    // Whether `work` is to reach the site. What is being written for the first time isn't yet, nor what is being written
-    // again after the site has got it.
+    // Whether `work` is to reach the site. What is being written for the first time isn't yet, nor is what the site has.
     { name: 'saved', type: 'INTEGER', notNull: true, default: 1 },
     // What its writer is making of it, until that is saved in its turn.
     { name: 'draft', type: 'TEXT' },
@@ -58,7 +65,7 @@ export const OFFLINE_TABLE: CoreSiteTableSchema = {
     { name: 'turn', type: 'INTEGER', notNull: true, default: 0 },
   ],
   uniqueKeys: [['component', 'key']],
-  indexes: [['component', 'syncid', 'turn'], ['callid'], ['turn']],
+  indexes: [['component', 'syncid', 'saved', 'turn'], ['callid'], ['turn']],
 };
 
 export interface OfflineRow {
@@ -74,6 +81,7 @@ export interface OfflineRow {
   tried: number;
   former: string;
   earlier: string | null;
+  taken: number | null;
   problem: string | null;
   refused: number;
   removed: number;

@@ -37,6 +37,13 @@ export function isMeant(
   return id === eventid || (all && !!repeatid && repeatid === original?.repeatid);
 }
 
+/** The events that a piece of work is about. What was new may be on the site by now, where a series has an id for each. */
+export function idsOf({ work: { eventid }, answer }: Pick<AddonCalendarPendingWork, 'work' | 'answer'>): number[] {
+  const { events = [] }: AddonCalendarSent = (eventid < 0 && answer) || {};
+
+  return events.length ? events.map(({ id }) => id) : [eventid];
+}
+
 function applyOne(
   events: AddonCalendarPendingEvent[],
   { work, isRefused: refused, isTaken, answer }: AddonCalendarPendingWork,
@@ -58,11 +65,13 @@ function applyOne(
   }
 
   const { data } = work;
+  const ids = idsOf({ work, answer });
+  const { events: sent = [] }: AddonCalendarSent = (eventid < 0 && answer) || {};
+  const findKnown = (week: number) => events.find(({ id }) => id === ids[week]);
   // The user may have moved it alone before: the site moves the others by what is left.
-  const known = events.find(({ id }) => id === eventid);
-  const before = known ?? original;
+  const before = findKnown(0) ?? original;
   const others = events
-    .filter(({ id }) => id !== eventid)
+    .filter(({ id }) => !ids.includes(id))
     .map((event) =>
       isMeant(event, work, !!data.repeateditall)
         ? {
@@ -78,14 +87,23 @@ function applyOne(
     ...withForm({ ...original, id: eventid }, data),
     offline: true,
     refused,
-    onSite: known ? siteVersionOf(known) : null,
   };
   // A series that is new has one id until the site gives each of its events their own.
   const count = eventid < 0 && data.repeat ? Math.min(data.repeats!, MAX_WEEKS) : 1;
 
   return [
     ...others,
-    ...Array.from({ length: count }, (_, week) => ({ ...changed, timestart: addWeeks(data.timestart, week) })),
+    ...Array.from({ length: count }, (_, week) => {
+      // A list that was read before the site had it doesn't hold it.
+      const known = findKnown(week) ?? sent[week];
+
+      return {
+        ...changed,
+        id: ids[week] ?? eventid,
+        timestart: addWeeks(data.timestart, week),
+        onSite: known ? siteVersionOf(known) : null,
+      };
+    }),
   ];
 }
 

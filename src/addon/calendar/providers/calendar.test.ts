@@ -4,6 +4,7 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 
 import { CoreAppProvider } from '@providers/app';
 import { CoreFeaturesProvider } from '@providers/features';
+import { CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreSyncProvider } from '@providers/sync';
 import { PracticeSite } from '@site/server';
@@ -100,6 +101,73 @@ test('an event whose answer was lost is changed by its first id, and the site ha
   expect(await timesIn(7, 'Trip')).toEqual(['03 10:00']);
   const { events } = await site.callAs('mina', 'core_calendar_get_month', { year: 2030, month: 7 });
   expect(events.map(({ name }) => name)).toEqual(['Trip']);
+});
+
+test('a new series that is corrected after it was sent stands there once, and its events can be opened', async () => {
+  const offline = services.get(AddonCalendarOfflineProvider);
+  const { work } = await calendar.getWork(undefined, services.get(CoreSitesProvider).getCurrentSiteId());
+  const write = (name: string) => ({ ...work, data: form(name, '2030-11-04 10:00', { repeat: true, repeats: 2 }) });
+  const { localId } = await offline.keep(write('Cohir'));
+  await services.get(CoreOfflineQueue).sendAll();
+  const sent = (await eventsIn(11)).filter(({ name }) => name === 'Cohir');
+  expect(sent).toHaveLength(2);
+
+  services.get(CoreAppProvider).isOnline = () => false;
+  await offline.save(write('Choir'), { localId });
+  expect([await timesIn(11, 'Cohir'), await timesIn(11, 'Choir')]).toEqual([[], ['04 10:00', '11 10:00']]);
+  expect(await calendar.getEvent(sent[1].id)).toMatchObject({ name: 'Choir', timestart: sent[1].timestart });
+});
+
+test('an event that is sent and corrected behind an old list is not taken for deleted', async () => {
+  const offline = services.get(AddonCalendarOfflineProvider);
+  const siteId = services.get(CoreSitesProvider).getCurrentSiteId();
+  const { work } = await calendar.getWork(undefined, siteId);
+  const write = (name: string) => ({ ...work, data: form(name, '2031-10-04 10:00') });
+  const list = await calendar.readMonths(at('2031-10-01'), at('2031-10-31'), siteId);
+  const { localId } = await offline.keep(write('Diner'));
+  await services.get(CoreOfflineQueue).sendAll();
+  const { id } = (await offline.answerTo(localId))!.events![0];
+
+  services.get(CoreAppProvider).isOnline = () => false;
+  await offline.save(write('Dinner'), { localId });
+  await calendar.joinEvents(list, await offline.getItems(), siteId);
+  await calendar['remembering'];
+  const event = await calendar.getEvent(id);
+  expect(event).toMatchObject({ id, name: 'Dinner', canedit: true });
+  expect(event.deleted).toBeFalsy();
+});
+
+test('a new event is deleted with its refused correction', async () => {
+  const offline = services.get(AddonCalendarOfflineProvider);
+  const { work } = await calendar.getWork(undefined, services.get(CoreSitesProvider).getCurrentSiteId());
+  const { localId } = await offline.keep({ ...work, data: form('Sale', '2030-12-01 10:00') });
+  await services.get(CoreOfflineQueue).sendAll();
+  const [{ id }] = await eventsIn(12);
+  const refused = { ...work, data: form('Sales', '2030-12-01 10:00', { repeat: true, repeats: 1000 }) };
+  await expect(offline.save(refused, { localId })).rejects.toMatchObject({ errorcode: 'invalidrepeats' });
+
+  site.calls.length = 0;
+  await calendar.deleteEvent(id);
+  await services.get(CoreOfflineQueue).sendAll();
+  expect([await offline.getItems(), await eventsIn(12)]).toEqual([[], []]);
+  expect(site.calls.filter((name) => name === 'core_calendar_delete_event')).toHaveLength(1);
+});
+
+test('who was correcting an event when the site got it finds the correction by both ids', async () => {
+  const offline = services.get(AddonCalendarOfflineProvider);
+  const siteId = services.get(CoreSitesProvider).getCurrentSiteId();
+  const { work } = await calendar.getWork(undefined, siteId);
+  const saved = { ...work, data: form('Tiro', '2030-02-04 10:00') };
+  const { localId } = await offline.keep(saved);
+  await offline.inForm(saved).write({ ...saved, data: { ...saved.data, name: 'Trio' } }, { localId });
+  await services.get(CoreOfflineQueue).sendAll();
+  const sent = (await eventsIn(2)).find(({ name }) => name === 'Tiro')!;
+
+  expect(await calendar.getWork(sent.id, siteId)).toMatchObject({ localId });
+  expect(await calendar.getWork(saved.eventid, siteId)).toMatchObject({
+    localId,
+    answer: { events: [{ id: sent.id }] },
+  });
 });
 
 test.each([

@@ -216,9 +216,9 @@ export class AddonCalendarProvider {
     eventId: number | undefined,
     siteId: string,
     preSets: CoreSiteWSPreSets = {},
-  ): Promise<{ work: AddonCalendarSaveWork; localId?: number }> {
+  ): Promise<{ work: AddonCalendarSaveWork; localId?: number; answer?: AddonCalendarSent }> {
     const waiting = eventId ? await this.offline.getForm(eventId, siteId) : undefined;
-    if (waiting && eventId! < 0) {
+    if (waiting && waiting.work.eventid < 0) {
       return waiting;
     }
     // It may have reached the site since.

@@ -21,7 +21,7 @@ interface Wish {
   busyIn?: Injector;
 }
 
-test('whatever goes wrong, the site has each event once, as its user left it', { timeout: 120000 }, async () => {
+test('whatever goes wrong, the site has each event once, as its user left it', async () => {
   const site = await PracticeSite.start({ content: [] });
   const wishes: Wish[] = [];
   let version = 0;

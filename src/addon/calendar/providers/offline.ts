@@ -3,7 +3,7 @@ import { Injectable, inject } from '@angular/core';
 import { CoreOfflineBaseProvider } from '@providers/offline/offline-base';
 import type { CoreOfflineItem } from '@providers/offline/queue';
 
-import { isMeant } from '../classes/pending';
+import { idsOf, isMeant } from '../classes/pending';
 import { COMPONENT } from '../constants';
 import type { AddonCalendarServerEvent, AddonCalendarSubmitEventData } from '../server';
 import { AddonCalendarReminders } from './reminders';
@@ -79,7 +79,12 @@ export class AddonCalendarOfflineProvider extends CoreOfflineBaseProvider<
     eventId: number,
     siteId = this.sites.getCurrentSiteId(),
   ): Promise<CoreOfflineItem<AddonCalendarSaveWork> | undefined> {
-    return (await this.getItems(eventId, siteId)).filter(isSave).pop();
+    // Who is correcting an event goes on with that, also once the site has the event.
+    const begun = (await this.getDrafts(undefined, siteId)).filter(({ isTaken }) => isTaken);
+
+    return [...begun, ...(await this.getItems(undefined, siteId))]
+      .filter(isSave)
+      .findLast((item) => item.work.eventid === eventId || idsOf(item).includes(eventId));
   }
 
   /** What deletes an event, perhaps with its series. */
@@ -95,8 +100,8 @@ export class AddonCalendarOfflineProvider extends CoreOfflineBaseProvider<
   /** The events are gone, and what the site has refused of their changes has no use any more. */
   async forgetForms(eventIds: number[], siteId: string): Promise<void> {
     for (const item of (await this.getItems(undefined, siteId)).filter(isSave)) {
-      if (eventIds.includes(item.work.eventid)) {
-        await this.remove(item);
+      if (idsOf(item).every((id) => eventIds.includes(id))) {
+        await this.queue.discard(item);
       }
     }
   }

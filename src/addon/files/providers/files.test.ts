@@ -78,7 +78,7 @@ test('the site refuses what exceeds the quota, and shows nobody the files of oth
   expect(await paul.getFiles(TOP)).toEqual([]);
 });
 
-test('whatever goes wrong, each file arrives once', { timeout: 120000 }, async () => {
+test('whatever goes wrong, each file arrives once', async () => {
   site.world.getUser('mina')!.quota = 0;
   const wanted = new Set<string>();
   const left = await walkOffline({

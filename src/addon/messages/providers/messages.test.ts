@@ -270,45 +270,41 @@ test('the privacy setting, contact requests and blocks decide who may write', as
   await expect(write()).rejects.toMatchObject({ errorcode: 'cannotmessage' });
 });
 
-test(
-  'whatever goes wrong, each message arrives once, in its order, or was taken back',
-  { timeout: 120000 },
-  async () => {
-    const lea = idOf('lea');
-    /** By user and device: what was written there, and whether it is still wanted. */
-    const written = new Map<string, Map<string, boolean>>();
-    let number = 0;
+test('whatever goes wrong, each message arrives once, in its order, or was taken back', async () => {
+  const lea = idOf('lea');
+  /** By user and device: what was written there, and whether it is still wanted. */
+  const written = new Map<string, Map<string, boolean>>();
+  let number = 0;
 
-    const left = await walkOffline({
-      site,
-      users: ['mina', 'omar'],
-      steps: 300,
-      features: [AddonMessagesModule],
-      act: async ({ services: device, device: place, siteId: account, username, random, pick }) => {
-        const works = device.get(AddonMessagesOfflineProvider);
-        const own = written.get(`${username} ${place}`) ?? new Map<string, boolean>();
-        written.set(`${username} ${place}`, own);
-        const waiting = random() < 0.3 ? await works.getMessages({ userid: lea }, account) : [];
-        const item = waiting.length ? pick(waiting) : undefined;
-        const text = item ? textOf(item.work) : `${username} ${++number}`;
-        if (!item) {
-          own.set(text, true);
-          await works.keep({ clientid: crypto.randomUUID(), touserid: lea, smallmessage: text }, {}, account);
-        } else if (own.get(text)) {
-          own.set(text, false);
-          own.set(text, !(await works.remove(item)));
-        }
-      },
-    });
+  const left = await walkOffline({
+    site,
+    users: ['mina', 'omar'],
+    steps: 300,
+    features: [AddonMessagesModule],
+    act: async ({ services: device, device: place, siteId: account, username, random, pick }) => {
+      const works = device.get(AddonMessagesOfflineProvider);
+      const own = written.get(`${username} ${place}`) ?? new Map<string, boolean>();
+      written.set(`${username} ${place}`, own);
+      const waiting = random() < 0.3 ? await works.getMessages({ userid: lea }, account) : [];
+      const item = waiting.length ? pick(waiting) : undefined;
+      const text = item ? textOf(item.work) : `${username} ${++number}`;
+      if (!item) {
+        own.set(text, true);
+        await works.keep({ clientid: crypto.randomUUID(), touserid: lea, smallmessage: text }, {}, account);
+      } else if (own.get(text)) {
+        own.set(text, false);
+        own.set(text, !(await works.remove(item)));
+      }
+    },
+  });
 
-    expect(left).toEqual([]);
-    for (const [place, texts] of written) {
-      const [username] = place.split(' ');
-      const query = { userid: lea, before: 0, count: 10000 };
-      const onSite = (await site.callAs(username, 'core_message_get_messages', query)).messages
-        .map(({ text }) => text.replace(/<[^>]+>/g, ''))
-        .filter((text) => texts.has(text));
-      expect(onSite).toEqual([...texts.keys()].filter((text) => texts.get(text)));
-    }
-  },
-);
+  expect(left).toEqual([]);
+  for (const [place, texts] of written) {
+    const [username] = place.split(' ');
+    const query = { userid: lea, before: 0, count: 10000 };
+    const onSite = (await site.callAs(username, 'core_message_get_messages', query)).messages
+      .map(({ text }) => text.replace(/<[^>]+>/g, ''))
+      .filter((text) => texts.has(text));
+    expect(onSite).toEqual([...texts.keys()].filter((text) => texts.get(text)));
+  }
+});

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 
 import { CoreFeaturesProvider } from '@providers/features';
+import { isUnfinished } from '@providers/offline/item';
 import { CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
 import { PracticeSite } from '@site/server';
@@ -11,76 +12,69 @@ import { AddonNotesModule } from '../notes.module';
 import { AddonNotesProvider } from './notes';
 import { AddonNotesOfflineProvider } from './offline';
 
-test(
-  'whatever goes wrong, each note stands there once, and a deleted one stays away',
-  { timeout: 120000 },
-  async () => {
-    const site = await PracticeSite.start({ content: ['addon/notes'] });
-    const course = site.world.courses.find(({ fullname }) => fullname === 'Swimming')!;
-    const userid = site.world.getUser('mina')!.id;
-    const about = { courseid: course.id, userid, publishstate: 'course' as const };
-    const wanted = new Set<string>();
-    let number = 0;
-    const chains = new WeakMap<object, Promise<void>>();
+test('whatever goes wrong, each note stands there once, and a deleted one stays away', async () => {
+  const site = await PracticeSite.start({ content: ['addon/notes'] });
+  const course = site.world.courses.find(({ fullname }) => fullname === 'Swimming')!;
+  const userid = site.world.getUser('mina')!.id;
+  const about = { courseid: course.id, userid, publishstate: 'course' as const };
+  const wanted = new Set<string>();
+  let number = 0;
+  const chains = new WeakMap<object, Promise<void>>();
 
-    const left = await walkOffline({
-      site,
-      users: ['ada', 'jonas'],
-      steps: 200,
-      features: [AddonNotesModule],
-      // Nobody writes in two forms at once.
-      act: async ({ services, siteId, random, pick }) => {
-        const before = chains.get(services);
-        let done!: () => void;
-        chains.set(services, new Promise<void>((resolve) => (done = resolve)));
-        await before;
-        try {
-          const offline = services.get(AddonNotesOfflineProvider);
-          const { notes } = await site.callAs('ada', 'core_notes_get_notes', about);
-          const old = random() < 0.3 ? pick(notes.filter(({ content }) => wanted.has(content))) : undefined;
-          if (old) {
-            wanted.delete(old.content);
-            await offline.keep({ ...about, text: old.content, noteid: old.id }, {}, siteId);
+  const left = await walkOffline({
+    site,
+    users: ['ada', 'jonas'],
+    steps: 200,
+    features: [AddonNotesModule],
+    // Nobody writes in two forms at once.
+    act: async ({ services, siteId, random, pick }) => {
+      const before = chains.get(services);
+      let done!: () => void;
+      chains.set(services, new Promise<void>((resolve) => (done = resolve)));
+      await before;
+      try {
+        const offline = services.get(AddonNotesOfflineProvider);
+        const { notes } = await site.callAs('ada', 'core_notes_get_notes', about);
+        const old = random() < 0.3 ? pick(notes.filter(({ content }) => wanted.has(content))) : undefined;
+        if (old) {
+          wanted.delete(old.content);
+          await offline.keep({ ...about, text: old.content, noteid: old.id }, {}, siteId);
+        } else {
+          const form = offline.inForm({ ...about, text: '' }, siteId, siteId);
+          const begun = await form.open();
+          if (!begun) {
+            const text = `Note ${++number}`;
+            wanted.add(text);
+            await form.write({ ...about, text }, {});
+          } else if (random() < 0.5) {
+            await form.keep(begun.draft!.work, { localId: begun.localId });
           } else {
-            const form = offline.inForm({ ...about, text: '' }, siteId, siteId);
-            const begun = await form.open();
-            if (!begun) {
-              const text = `Note ${++number}`;
-              wanted.add(text);
-              await form.write({ ...about, text }, {});
-            } else if (random() < 0.5) {
-              await form.keep(begun.draft!.work, { localId: begun.localId });
-            } else {
-              // Saved, and opened again: either version may reach the site first.
-              wanted.delete(begun.draft!.work.text);
-              const { localId } = await form.keep(
-                { ...about, text: 'Note, the beginning' },
-                { localId: begun.localId },
-              );
-              await form.write(begun.draft!.work, { localId });
-              wanted.add(begun.draft!.work.text);
-              if (random() < 0.5) {
-                await new Promise((resolve) => setTimeout(resolve, 5));
-              }
-              await form.keep(begun.draft!.work, { localId });
+            // Saved, and opened again: either version may reach the site first.
+            wanted.delete(begun.draft!.work.text);
+            const { localId } = await form.keep({ ...about, text: 'Note, the beginning' }, { localId: begun.localId });
+            await form.write(begun.draft!.work, { localId });
+            wanted.add(begun.draft!.work.text);
+            if (random() < 0.5) {
+              await new Promise((resolve) => setTimeout(resolve, 5));
             }
+            await form.keep(begun.draft!.work, { localId });
           }
-        } finally {
-          done();
         }
-      },
-    });
+      } finally {
+        done();
+      }
+    },
+  });
 
-    const drafts = left.filter(({ isSaved }) => !isSaved);
-    drafts.forEach(({ draft }) => wanted.delete(draft!.work.text));
-    expect(left.length).toBe(drafts.length);
-    const { notes } = await site.callAs('ada', 'core_notes_get_notes', about);
-    const written = notes.map(({ content }) => content).filter((content) => content.startsWith('Note '));
-    expect(written.sort()).toEqual([...wanted].sort());
-    await expect(site.callAs('mina', 'core_notes_get_notes', about)).rejects.toThrow();
-    await site.stop();
-  },
-);
+  const drafts = left.filter(isUnfinished);
+  drafts.forEach(({ draft }) => wanted.delete(draft!.work.text));
+  expect(left.length).toBe(drafts.length);
+  const { notes } = await site.callAs('ada', 'core_notes_get_notes', about);
+  const written = notes.map(({ content }) => content).filter((content) => content.startsWith('Note '));
+  expect(written.sort()).toEqual([...wanted].sort());
+  await expect(site.callAs('mina', 'core_notes_get_notes', about)).rejects.toThrow();
+  await site.stop();
+});
 
 test('a note that is sent while its author keeps it from others is kept from them', async () => {
   const site = await PracticeSite.start({ content: ['addon/notes'] });

@@ -12,7 +12,7 @@ import { CoreCommentsModule } from '../comments.module';
 import { CoreCommentsProvider, areaOf } from './comments';
 import { CoreCommentsOfflineProvider } from './offline';
 
-test('whatever goes wrong, each comment stands there once, as it was written last', { timeout: 120000 }, async () => {
+test('whatever goes wrong, each comment stands there once, as it was written last', async () => {
   const site = await PracticeSite.start();
   const { id, userid } = addEntry(site.world, 'ada', { subject: 'Talk to one another' });
   const area = {

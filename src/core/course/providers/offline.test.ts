@@ -8,7 +8,7 @@ import { CoreCourseProvider } from './course';
 
 const COURSE = 2;
 
-test('whatever goes wrong, the site has the marks that the users set last', { timeout: 120000 }, async () => {
+test('whatever goes wrong, the site has the marks that the users set last', async () => {
   const site = await PracticeSite.start();
   const modules = site.world
     .getCourse(COURSE)!

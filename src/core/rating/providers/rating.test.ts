@@ -25,7 +25,7 @@ allowRatings('test', 'post', (_place, { world }) => ({
   viewAll: true,
 }));
 
-test('whatever goes wrong, the site has the ratings that the users gave last', { timeout: 120000 }, async () => {
+test('whatever goes wrong, the site has the ratings that the users gave last', async () => {
   const site = await PracticeSite.start();
   /** By user and item: what each device was told last. */
   const wishes = new Map<string, (number | null)[]>();

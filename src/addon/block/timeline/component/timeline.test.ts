@@ -4,7 +4,7 @@ import { afterEach, beforeEach, describe, expect, it, test, vi } from 'vitest';
 import { CoreCoursesHelperProvider } from '@core/courses/providers/helper';
 import type { CoreCourseRecord } from '@core/courses/server';
 import { CoreEventsProvider } from '@providers/events';
-import { CoreOfflineTaken } from '@providers/offline/taken';
+import { CoreOfflineEvents } from '@providers/offline/events';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { PracticeSite } from '@site/server';
@@ -67,7 +67,7 @@ describe('the block', () => {
   const sendWork = (...syncIds: number[]): void => {
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
     for (const syncId of syncIds) {
-      services.get(CoreEventsProvider).trigger(CoreOfflineTaken.SETTLED, { component: 'Test', syncId }, '');
+      services.get(CoreEventsProvider).trigger(CoreOfflineEvents.SETTLED, { component: 'Test', syncId }, '');
       vi.advanceTimersByTime(500);
     }
     vi.runAllTimers();

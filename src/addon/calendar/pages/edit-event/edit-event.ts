@@ -22,6 +22,7 @@ import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
 import { problemsOf } from '../../classes/form';
+import { idsOf } from '../../classes/pending';
 import { AddonCalendarDateTimeComponent } from '../../components/date-time/date-time';
 import { AddonCalendarProvider } from '../../providers/calendar';
 import {
@@ -51,6 +52,7 @@ interface EditContent {
   eventTypes: { name: string; value: string }[];
   work: AddonCalendarSaveWork;
   localId?: number;
+  answer?: AddonCalendarSent;
 }
 
 /** The form of an event. */
@@ -110,7 +112,8 @@ export class AddonCalendarEditEventPage implements DoCheck, OnInit {
   readonly content = new CoreLoader<EditContent>({
     fetch: async ({ siteId, preSets }) => {
       const [access, edited] = await Promise.all([
-        this.calendar.getAccess(siteId, preSets),
+        // How old the event is doesn't depend on it.
+        this.calendar.getAccess(siteId, { ...preSets, onStored: undefined }),
         this.calendar.getWork(this.eventId, siteId, preSets),
       ]);
       const types = new Set([...access.types, ...(this.eventId ? [edited.work.data.eventtype] : [])]);
@@ -122,10 +125,10 @@ export class AddonCalendarEditEventPage implements DoCheck, OnInit {
       };
     },
     invalidate: (siteId) => this.calendar.invalidateTimeFormat(siteId),
-    onShown: ({ eventTypes, work, localId }) => {
+    onShown: ({ eventTypes, work, localId, answer }) => {
       const isNew = !this.eventId;
       // It may have got its real id since the page that leads here was drawn.
-      this.eventId &&= work.eventid;
+      this.eventId &&= idsOf({ work, answer })[0];
       const value = isNew ? { ...work, data: { ...work.data, ...this.beginData(eventTypes) } } : work;
       void this.eventForm.begin({
         value,
@@ -133,9 +136,11 @@ export class AddonCalendarEditEventPage implements DoCheck, OnInit {
         about: 'new',
         // Two events with one id would be shown, changed and deleted as one.
         next: async () => ({ eventid: await this.calendar.newId(this.content.siteId) }),
-        isOnSite: work.eventid > 0,
+        askedAt: work.eventid > 0 ? this.content.askedAt : undefined,
       });
     },
+    // Once the site has a new one, it is read again under another id, and so for another form.
+    isEdited: () => this.eventForm.isOpen && this.eventForm.value.eventid < 0 && this.eventForm.isInUse,
     hasUnsaved: () => this.eventForm.isChanged,
     errorMessage: 'addon.calendar.errorloadevent',
   });

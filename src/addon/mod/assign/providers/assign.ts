@@ -4,7 +4,7 @@ import type { CoreSiteFile } from '@classes/attachment';
 import { CoreError } from '@classes/errors';
 import type { CoreSiteEvent } from '@classes/events';
 import { type CoreSite, type CoreSiteWSPreSets } from '@classes/site';
-import { type CoreOfflineItem, isInForce } from '@providers/offline/item';
+import type { CoreOfflineItem } from '@providers/offline/item';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 
@@ -145,7 +145,7 @@ export class AddonModAssignProvider {
   ): AddonModAssignParticipantRecord[] {
     const graded = new Set(
       items
-        .filter(isInForce)
+        .filter(({ isRefused }) => !isRefused)
         .flatMap(({ work }) => (work.kind === 'grade' && typeof work.values.grade === 'number' ? [work.userid] : [])),
     );
 

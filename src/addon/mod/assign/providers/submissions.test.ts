@@ -302,7 +302,7 @@ test('a day is a day when the clocks change', () => {
   }
 });
 
-test('whatever goes wrong, the site has what each learner saved last', { timeout: 120000 }, async () => {
+test('whatever goes wrong, the site has what each learner saved last', async () => {
   const walked = await PracticeSite.start({ content: ['addon/mod/assign'] });
   const assign = find('Until noon', walked);
   const latest = new Map<string, string>();

@@ -18,7 +18,7 @@ async function start() {
   return { site, moduleOf };
 }
 
-test('whatever goes wrong, the answer that somebody gave last counts', { timeout: 120000 }, async () => {
+test('whatever goes wrong, the answer that somebody gave last counts', async () => {
   const { site, moduleOf } = await start();
   const { id: cmid, data } = moduleOf('What shall we bring?');
   const options: number[] = data.options.map(({ id }: { id: number }) => id);

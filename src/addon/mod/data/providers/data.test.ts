@@ -65,56 +65,52 @@ function workFor(name: string, control: string, tree: string): AddonModDataWork 
   };
 }
 
-test(
-  'whatever goes wrong, the site ends with each entry as its writer wanted it last',
-  { timeout: 120000 },
-  async () => {
-    const { data } = place('Two of your own first');
-    const [{ id }] = data.fields;
-    const control = `f_${id}`;
-    data.entries.length = 0;
-    /** By the first text of each entry: its last one, or nothing once it was deleted. */
-    const wanted = new Map<string, string | undefined>();
-    const busy = new Set<string>();
+test('whatever goes wrong, the site ends with each entry as its writer wanted it last', async () => {
+  const { data } = place('Two of your own first');
+  const [{ id }] = data.fields;
+  const control = `f_${id}`;
+  data.entries.length = 0;
+  /** By the first text of each entry: its last one, or nothing once it was deleted. */
+  const wanted = new Map<string, string | undefined>();
+  const busy = new Set<string>();
 
-    const left = await walkOffline({
-      site,
-      users: ['mina', 'omar'],
-      steps: 300,
-      features: [AddonModDataModule],
-      act: async ({ services, username, siteId, random, pick, device }) => {
-        const offline = services.get(AddonModDataOfflineProvider);
-        const work = workFor('Two of your own first', control, '');
-        // Nobody deletes what they are just changing.
-        const idOf = (item: AddonModDataItem): string => `${siteId} ${device} ${item.localId}`;
-        const items = (await offline.getItems(work.databaseid, siteId)).filter((item) => !busy.has(idOf(item)));
-        const item = items.length && random() < 0.5 ? pick(items) : undefined;
-        if (item) {
-          busy.add(idOf(item));
+  const left = await walkOffline({
+    site,
+    users: ['mina', 'omar'],
+    steps: 300,
+    features: [AddonModDataModule],
+    act: async ({ services, username, siteId, random, pick, device }) => {
+      const offline = services.get(AddonModDataOfflineProvider);
+      const work = workFor('Two of your own first', control, '');
+      // Nobody deletes what they are just changing.
+      const idOf = (item: AddonModDataItem): string => `${siteId} ${device} ${item.localId}`;
+      const items = (await offline.getItems(work.databaseid, siteId)).filter((item) => !busy.has(idOf(item)));
+      const item = items.length && random() < 0.5 ? pick(items) : undefined;
+      if (item) {
+        busy.add(idOf(item));
+      }
+      const first = item?.work.name ?? `${username} ${device} ${wanted.size}`;
+      if (item && random() < 0.3) {
+        const last = wanted.get(first);
+        wanted.set(first, undefined);
+        if (!(await offline.remove(item))) {
+          wanted.set(first, last);
         }
-        const first = item?.work.name ?? `${username} ${device} ${wanted.size}`;
-        if (item && random() < 0.3) {
-          const last = wanted.get(first);
-          wanted.set(first, undefined);
-          if (!(await offline.remove(item))) {
-            wanted.set(first, last);
-          }
-        } else {
-          const text = `${first} ${random()}`;
-          wanted.set(first, text);
-          await offline.save({ ...work, name: first, values: { [control]: text } }, { localId: item?.localId }, siteId);
-        }
-        if (item) {
-          busy.delete(idOf(item));
-        }
-      },
-    });
+      } else {
+        const text = `${first} ${random()}`;
+        wanted.set(first, text);
+        await offline.save({ ...work, name: first, values: { [control]: text } }, { localId: item?.localId }, siteId);
+      }
+      if (item) {
+        busy.delete(idOf(item));
+      }
+    },
+  });
 
-    const texts = data.entries.map(({ contents }: any) => contents[id].content).sort();
-    expect(left).toEqual([]);
-    expect(texts).toEqual([...wanted.values()].filter(Boolean).sort());
-  },
-);
+  const texts = data.entries.map(({ contents }: any) => contents[id].content).sort();
+  expect(left).toEqual([]);
+  expect(texts).toEqual([...wanted.values()].filter(Boolean).sort());
+});
 
 test('a site gives and takes only what role, group, limit and hour allow', async () => {
   const see = async (user: string, name: string) =>
@@ -347,7 +343,7 @@ test('a file arrives whose field was added while its form was open', async () =>
   expect(data.entries.at(-1).contents[drawing.id].files).toMatchObject([{ filename: 'leaf.jpg' }]);
 });
 
-test('whatever goes wrong, what was done last with an entry holds', { timeout: 120000 }, async () => {
+test('whatever goes wrong, what was done last with an entry holds', async () => {
   const { id: cmid, instance: databaseid, data, name } = place('Herbarium');
   const entries = data.entries.splice(0, Infinity).slice(0, 6);
   data.entries.push(...entries);

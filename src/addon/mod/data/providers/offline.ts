@@ -42,8 +42,15 @@ export class AddonModDataOfflineProvider extends CoreOfflineBaseProvider<
   }
 
   /** The site's id of a new entry that has waited, once the site has it. */
-  getSentId(localId: number, siteId: string): number | undefined {
-    return this.answerTo(localId, siteId)?.entry.id;
+  async getSentId(localId: number, siteId: string): Promise<number | undefined> {
+    return (await this.answerTo(localId, siteId))?.entry.id;
+  }
+
+  /** Gives the id under which an entry is edited. While a change of a new one waits, that is still its first one. */
+  async getFormId(dataId: number, entryId: number, siteId?: string): Promise<number> {
+    const items = await this.getItems(dataId, siteId);
+
+    return items.find(({ work, answer }) => work.action === 'add' && answer?.entry.id === entryId)?.localId ?? entryId;
   }
 
   /** Rejects when no such action waits. */

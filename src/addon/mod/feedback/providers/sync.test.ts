@@ -49,7 +49,7 @@ test('0 is an answer, and numbers stay in their range', () => {
   expect(cases.map(([question, answer]) => problemOf(question, answer))).toEqual(cases.map(([, , problem]) => problem));
 });
 
-test('whatever goes wrong, the site has each response once and whole', { timeout: 120000 }, async () => {
+test('whatever goes wrong, the site has each response once and whole', async () => {
   const site = await PracticeSite.start({ content: ['addon/mod/feedback'] });
   const { id: cmid, data } = site.world.getModules('feedback').find(({ name }) => name === 'Say it without your name')!;
   const [text, number]: AddonModFeedbackItemRecord[] = data.items;

@@ -155,12 +155,12 @@ test('a reply that is finished in another tab is there once, and the first tab b
   await useHere(second);
   await app.context().setOffline(false);
   await expect.poll(replies).toEqual(['Reply 1', 'Reply 2', 'Reply 3']);
-  // Until it knows that, too, the form may go on with the post.
-  await expect(post(second, 'Reply 3').getByRole('button', { name: 'Reply', exact: true })).toBeVisible();
   await useHere(app);
-  await expect(shown(app)).toHaveCount(0);
+  await expect(app.getByRole('button', { name: 'Use it here' })).toBeHidden();
+  // Whoever is correcting it goes on with the post.
+  await finish(app, 'Reply 3, corrected');
   await expect(post(app, 'Reply 3').getByText('Not sent yet')).toHaveCount(0);
-  expect(await replies()).toEqual(['Reply 1', 'Reply 2', 'Reply 3']);
+  await expect.poll(replies).toEqual(['Reply 1', 'Reply 2', 'Reply 3, corrected']);
 
   // What is on its way there.
   await useHere(second);
@@ -171,7 +171,7 @@ test('a reply that is finished in another tab is there once, and the first tab b
   await expect(post(app, 'Reply 4')).toBeVisible();
   release();
   await expect(post(app, 'Reply 4').getByRole('button', { name: 'Reply', exact: true })).toBeVisible();
-  expect(await replies()).toEqual(['Reply 1', 'Reply 2', 'Reply 3', 'Reply 4']);
+  expect(await replies()).toEqual(['Reply 1', 'Reply 2', 'Reply 3, corrected', 'Reply 4']);
 });
 
 test('a private reply stays private when it is kept, changed and sent later', async ({ app, site, openCourse }) => {

@@ -140,7 +140,9 @@ test('a new discussion opens as soon as the site has it, and is not missing when
   endReading();
   const sites = await findService(app, 'getSiteDb');
   await expect
-    .poll(() => sites.evaluate(async (service) => (await service.getSiteDb()).countRecords('offline_work')))
+    .poll(() =>
+      sites.evaluate(async (service) => (await service.getSiteDb()).countRecords('offline_work', { saved: 1 })),
+    )
     .toBe(0);
   showList();
   await expect(list(app).getByRole('listitem').filter({ hasText: 'My pan' })).toBeVisible();

@@ -108,7 +108,7 @@ test.each(['reply', 'discussion'] as const)(
 
     const [{ localId }] = await offline.getItems(discussion.forum, siteId);
     const change = { ...work, subject: 'Mine, too', message: '<p>Second</p>' };
-    await expect(offline.save(change, { localId }, siteId)).rejects.toThrow('Somebody else');
+    await expect(offline.save(change, { localId }, siteId)).rejects.toThrow('elsewhere');
     expect(find()).toMatchObject({ subject: 'Mine', message: '<p>Ada</p>' });
     const [{ problem }] = await offline.getItems(discussion.forum, siteId);
     expect(problem?.theirs).toEqual({ message: '<p>Ada</p>' });
@@ -422,84 +422,80 @@ test('the practice site lets only those who may post, change, delete, lock, pin 
   expect(outcomes.map(({ status }) => status)).toEqual(refused.map(() => 'rejected'));
 });
 
-test(
-  'whatever goes wrong, replies stand there once, and discussions once for each group',
-  { timeout: 120000 },
-  async () => {
-    const { instance: forumid, course, data } = findForum('Plans of the groups');
-    const [{ id: discussionid, posts }] = data.discussions;
-    const groups = site.world.getCourse(course)!.groups.map(({ id }) => id);
-    const before = data.discussions.length;
-    /** By every message that was written: what its writer wanted last, and where. */
-    const written = new Map<string, { message: string; places: number[]; isBusy?: boolean }>();
+test('whatever goes wrong, replies stand there once, and discussions once for each group', async () => {
+  const { instance: forumid, course, data } = findForum('Plans of the groups');
+  const [{ id: discussionid, posts }] = data.discussions;
+  const groups = site.world.getCourse(course)!.groups.map(({ id }) => id);
+  const before = data.discussions.length;
+  /** By every message that was written: what its writer wanted last, and where. */
+  const written = new Map<string, { message: string; places: number[]; isBusy?: boolean }>();
 
-    const left = await walkOffline({
-      site,
-      users: ['ada'],
-      steps: 400,
-      features: [AddonModForumModule],
-      act: async ({ services, siteId, random, pick }) => {
-        const offline = services.get(AddonModForumOfflineProvider);
-        const item = random() < 0.6 ? pick(await offline.getItems(forumid, siteId)) : undefined;
-        const own = written.get(item?.work.message ?? '');
-        const message = `<p>${written.size + 1}</p>`;
-        const groupids = groups.filter((_, index) => !index || random() < 0.5);
-        if (own?.isBusy) {
-          return;
-        }
-        if (!item || !own) {
-          const isReply = random() < 0.5;
-          written.set(message, { message, places: isReply ? [discussionid] : groupids });
-          const work: AddonModForumWork = isReply
-            ? { ...replyTo({ forum: forumid, discussion: discussionid, id: posts[0].id }), message }
-            : {
-                kind: 'discussion',
-                forumid,
-                subject: 'New',
-                message,
-                timecreated: written.size,
-                groupids,
-                subscribe: true,
-                pinned: false,
-              };
-          await offline.keep(work, {}, siteId).catch(() => written.delete(message));
+  const left = await walkOffline({
+    site,
+    users: ['ada'],
+    steps: 400,
+    features: [AddonModForumModule],
+    act: async ({ services, siteId, random, pick }) => {
+      const offline = services.get(AddonModForumOfflineProvider);
+      const item = random() < 0.6 ? pick(await offline.getItems(forumid, siteId)) : undefined;
+      const own = written.get(item?.work.message ?? '');
+      const message = `<p>${written.size + 1}</p>`;
+      const groupids = groups.filter((_, index) => !index || random() < 0.5);
+      if (own?.isBusy) {
+        return;
+      }
+      if (!item || !own) {
+        const isReply = random() < 0.5;
+        written.set(message, { message, places: isReply ? [discussionid] : groupids });
+        const work: AddonModForumWork = isReply
+          ? { ...replyTo({ forum: forumid, discussion: discussionid, id: posts[0].id }), message }
+          : {
+              kind: 'discussion',
+              forumid,
+              subject: 'New',
+              message,
+              timecreated: written.size,
+              groupids,
+              subscribe: true,
+              pinned: false,
+            };
+        await offline.keep(work, {}, siteId).catch(() => written.delete(message));
 
-          return;
-        }
+        return;
+      }
 
-        const { message: oldMessage, places: oldPlaces } = own;
-        own.isBusy = true;
-        if (random() < 0.3) {
-          own.message = '';
-          own.message = (await offline.remove(item)) ? '' : oldMessage;
-        } else {
-          const isReply = item.work.kind === 'reply';
-          Object.assign(own, { message, places: isReply ? oldPlaces : groupids });
-          written.set(message, own);
-          const work = { ...item.work, message, ...(!isReply && { groupids }) } as AddonModForumWork;
-          await offline
-            .save(work, { localId: item.localId }, siteId)
-            .catch(() => Object.assign(own, { message: oldMessage, places: oldPlaces }));
-        }
-        own.isBusy = false;
-      },
-    });
+      const { message: oldMessage, places: oldPlaces } = own;
+      own.isBusy = true;
+      if (random() < 0.3) {
+        own.message = '';
+        own.message = (await offline.remove(item)) ? '' : oldMessage;
+      } else {
+        const isReply = item.work.kind === 'reply';
+        Object.assign(own, { message, places: isReply ? oldPlaces : groupids });
+        written.set(message, own);
+        const work = { ...item.work, message, ...(!isReply && { groupids }) } as AddonModForumWork;
+        await offline
+          .save(work, { localId: item.localId }, siteId)
+          .catch(() => Object.assign(own, { message: oldMessage, places: oldPlaces }));
+      }
+      own.isBusy = false;
+    },
+  });
 
-    expect(left).toEqual([]);
-    const [first, ...others]: PracticeDiscussion[] = data.discussions;
-    const found = [
-      ...first.posts.slice(1).map((post) => [post.message, discussionid]),
-      ...others.slice(before - 1).map(({ group, posts: [{ message }] }) => [message, group]),
-    ];
-    const wanted = [...new Set(written.values())]
-      .filter(({ message }) => message)
-      .flatMap(({ message, places }) => places.map((place) => [message, place]));
-    expect(found.length).toBeGreaterThan(50);
-    expect(found.map(String).sort()).toEqual(wanted.map(String).sort());
-  },
-);
+  expect(left).toEqual([]);
+  const [first, ...others]: PracticeDiscussion[] = data.discussions;
+  const found = [
+    ...first.posts.slice(1).map((post) => [post.message, discussionid]),
+    ...others.slice(before - 1).map(({ group, posts: [{ message }] }) => [message, group]),
+  ];
+  const wanted = [...new Set(written.values())]
+    .filter(({ message }) => message)
+    .flatMap(({ message, places }) => places.map((place) => [message, place]));
+  expect(found.length).toBeGreaterThan(50);
+  expect(found.map(String).sort()).toEqual(wanted.map(String).sort());
+});
 
-test('whatever goes wrong, the site knows how far each user has read', { timeout: 120000 }, async () => {
+test('whatever goes wrong, the site knows how far each user has read', async () => {
   const { instance: forumid, data } = findForum('Questions about week 3');
   const discussions: PracticeDiscussion[] = data.discussions;
   discussions.forEach(({ posts }) => posts.forEach(({ readBy }) => readBy.clear()));

@@ -27,7 +27,7 @@ function workFor(glossaryid: number, cmid: number, concept: string): AddonModGlo
   };
 }
 
-test('whatever goes wrong, each entry arrives once and is never its own duplicate', { timeout: 120000 }, async () => {
+test('whatever goes wrong, each entry arrives once and is never its own duplicate', async () => {
   const site = await PracticeSite.start({ content: ['addon/mod/glossary'] });
   const { id: cmid, instance, data } = site.world.getModules('glossary').find(({ name }) => name === 'Nothing yet')!;
   const written: string[] = [];

@@ -1,6 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 
-import { isInForce, isWaiting } from '@providers/offline/item';
+import { isWaiting } from '@providers/offline/item';
 import type { CoreOfflineItem } from '@providers/offline/queue';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
@@ -193,7 +193,8 @@ export class AddonModLessonHelperProvider {
     const { lesson, canmanage } = access;
     const waiting = items.filter(isWaiting).map(({ work }) => work);
     const retakes = [...access.retakes];
-    for (const { retake, from, steps, finish, isDiscarded } of items.filter(isInForce).map(({ work }) => work)) {
+    const inForce = items.filter(({ isRefused }) => !isRefused);
+    for (const { retake, from, steps, finish, isDiscarded } of inForce.map(({ work }) => work)) {
       const place = retakes.findIndex(({ id }) => id === retake.id);
       if (isDiscarded) {
         retakes.splice(place, place < 0 ? 0 : 1);

@@ -315,7 +315,7 @@ test('a finished attempt stays finished when fewer attempts are allowed than wer
   expect(attemptsOf(name)).toEqual(before);
 });
 
-test('whatever goes wrong, the site gets every result', { timeout: 120000 }, async () => {
+test('whatever goes wrong, the site gets every result', async () => {
   const name = 'Slides, two ways';
   const told: string[] = [];
   /** On each device that runs, by account: one player at a time, with what its content knows. */

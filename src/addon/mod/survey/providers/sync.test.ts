@@ -65,7 +65,7 @@ test('answers count once, and nobody answers for the user a second time', async 
   await site.stop();
 });
 
-test('whatever goes wrong, each user has answered once', { timeout: 120000 }, async () => {
+test('whatever goes wrong, each user has answered once', async () => {
   const site = await PracticeSite.start({ content: ['addon/mod/survey'] });
   const [{ id: cmid, name, data }] = site.world.getModules('survey');
   const told = new Map<string, string[]>();

@@ -11,7 +11,7 @@ import { AddonModWikiOfflineProvider } from './offline';
 import { AddonModWikiPrefetchHandler } from './prefetch-handler';
 import { AddonModWikiProvider } from './wiki';
 
-test('whatever goes wrong, each page that was written offline stands there once', { timeout: 120000 }, async () => {
+test('whatever goes wrong, each page that was written offline stands there once', async () => {
   const site = await PracticeSite.start({ content: ['addon/mod/wiki'] });
   const {
     id: cmid,

@@ -1,6 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 
-import { isInForce, isWaiting } from '@providers/offline/item';
+import { isWaiting } from '@providers/offline/item';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 
@@ -64,7 +64,7 @@ export class AddonModWorkshopHelperProvider {
     items: AddonModWorkshopItem[],
     site = this.sites.getCurrentSite(),
   ): AddonModWorkshopSubmissionRecord | undefined {
-    const item = items.filter(isSubmission).findLast(isInForce);
+    const item = items.filter(isSubmission).findLast(({ isRefused }) => !isRefused);
     if (!item) {
       return submission;
     }

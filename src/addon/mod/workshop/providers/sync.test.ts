@@ -21,59 +21,55 @@ async function start() {
   return { site, moduleOf };
 }
 
-test(
-  'whatever goes wrong, the submission is what its author wanted last, and never two',
-  { timeout: 120000 },
-  async () => {
-    const { site, moduleOf } = await start();
-    const { id: cmid, instance: workshopid, data } = moduleOf('Page one');
-    const omar = data.submissions[0].id;
-    /** By user and device: the title, or nothing for what was deleted. */
-    const wishes = new Map<string, (string | undefined)[]>();
-    let number = 0;
+test('whatever goes wrong, the submission is what its author wanted last, and never two', async () => {
+  const { site, moduleOf } = await start();
+  const { id: cmid, instance: workshopid, data } = moduleOf('Page one');
+  const omar = data.submissions[0].id;
+  /** By user and device: the title, or nothing for what was deleted. */
+  const wishes = new Map<string, (string | undefined)[]>();
+  let number = 0;
 
-    const left = await walkOffline({
-      site,
-      users: ['mina', 'omar'],
-      steps: 200,
-      features: [AddonModWorkshopModule],
-      act: async ({ services, username, siteId, device, random }) => {
-        const offline = services.get(AddonModWorkshopOfflineProvider);
-        const told = wishes.get(username) ?? [];
-        wishes.set(username, told);
-        const waiting = (await offline.getItems(workshopid, siteId)).find(isSubmission);
-        const isDeleted = !!waiting?.work.deleted;
-        const title = isDeleted ? waiting!.work.title : `Version ${++number}`;
-        const deleted = !isDeleted && random() < 0.3;
-        told[device] = deleted ? undefined : title;
-        await offline.save(
-          {
-            kind: 'submission',
-            workshopid,
-            cmid,
-            submissionid: username === 'omar' ? omar : undefined,
-            title,
-            content: title,
-            hasfiles: false,
-            deleted,
-          },
-          {},
-          siteId,
-        );
-      },
-    });
+  const left = await walkOffline({
+    site,
+    users: ['mina', 'omar'],
+    steps: 200,
+    features: [AddonModWorkshopModule],
+    act: async ({ services, username, siteId, device, random }) => {
+      const offline = services.get(AddonModWorkshopOfflineProvider);
+      const told = wishes.get(username) ?? [];
+      wishes.set(username, told);
+      const waiting = (await offline.getItems(workshopid, siteId)).find(isSubmission);
+      const isDeleted = !!waiting?.work.deleted;
+      const title = isDeleted ? waiting!.work.title : `Version ${++number}`;
+      const deleted = !isDeleted && random() < 0.3;
+      told[device] = deleted ? undefined : title;
+      await offline.save(
+        {
+          kind: 'submission',
+          workshopid,
+          cmid,
+          submissionid: username === 'omar' ? omar : undefined,
+          title,
+          content: title,
+          hasfiles: false,
+          deleted,
+        },
+        {},
+        siteId,
+      );
+    },
+  });
 
-    expect(left).toEqual([]);
-    for (const [username, told] of wishes) {
-      const all = data.submissions.filter(({ user }) => user === site.world.getUser(username)!.id);
-      expect(all.length, username).toBeLessThan(2);
-      const [kept] = all.filter(({ deleted }) => !deleted);
-      expect(told, username).toContain(kept?.title);
-      expect(kept?.content ?? '').toBe(kept?.title ?? '');
-    }
-    await site.stop();
-  },
-);
+  expect(left).toEqual([]);
+  for (const [username, told] of wishes) {
+    const all = data.submissions.filter(({ user }) => user === site.world.getUser(username)!.id);
+    expect(all.length, username).toBeLessThan(2);
+    const [kept] = all.filter(({ deleted }) => !deleted);
+    expect(told, username).toContain(kept?.title);
+    expect(kept?.content ?? '').toBe(kept?.title ?? '');
+  }
+  await site.stop();
+});
 
 test('an assessment arrives once, and one that comes too late stays on the device with the reason', async () => {
   const { site, moduleOf } = await start();
@@ -130,7 +126,7 @@ interface Judged {
   feedbackreviewer?: string;
 }
 
-test('whatever goes wrong, the last word of a teacher counts', { timeout: 120000 }, async () => {
+test('whatever goes wrong, the last word of a teacher counts', async () => {
   const { site, moduleOf } = await start();
   const { id: cmid, instance: workshopid, data } = moduleOf('A letter to nobody');
   data.phase = 4;

@@ -77,7 +77,8 @@ export class AddonNotesListComponent implements OnInit {
     isShown: ({ publishstate, userid }) => publishstate === this.type && (!this.userId || userid === this.userId),
     onLoaded: (items) => items.forEach(({ work }) => void this.loadPerson(work.userid)),
     loader: this.content,
-    isListed: ({ note }: AddonNotesAnswer) => !!this.content.value?.notes.some(({ id }) => id === note?.id),
+    getEntries: () => this.content.value?.notes ?? [],
+    getEntry: ({ note }: AddonNotesAnswer) => note,
     question: 'addon.notes.confirmdelete',
   });
   /** Those whom unsent notes are about, and the one whom all notes are about. */

@@ -16,7 +16,6 @@ import { injectPageNav } from '@directives/page-nav';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreLoader } from '@providers/loader/loader';
 import { CorePageVisibility } from '@providers/nav/page-view';
-import { isInForce } from '@providers/offline/item';
 
 import { CoreCommentsProvider, areaOf } from '../../providers/comments';
 import { CoreCommentsOfflineProvider } from '../../providers/offline';
@@ -79,7 +78,7 @@ export class CoreCommentsCommentsComponent implements OnChanges, OnDestroy {
     fetch: async ({ siteId, preSets }) =>
       this.isGiven && !this.hasOwnWork ? this.count! : this.comments.countItemComments(...this.place, siteId, preSets),
     addOwnWork: async (total, { getItems }) => {
-      const items = (await getItems(this.offline, this.syncId)).filter(isInForce);
+      const items = (await getItems(this.offline, this.syncId)).filter(({ isRefused }) => !isRefused);
       this.hasOwnWork ||= items.length > 0;
 
       return items.reduce((sum, { work, isTaken, answer }) => {

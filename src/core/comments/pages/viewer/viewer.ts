@@ -104,7 +104,8 @@ export class CoreCommentsViewerPage implements OnInit {
     getSyncId: () => this.offline.syncIdOf(this.area),
     getDeletedId: ({ commentid }) => commentid,
     loader: this.list,
-    isListed: ({ comment }: CoreCommentsAnswer) => this.list.items.some(({ id }) => id === comment?.id),
+    getEntries: () => this.list.items,
+    getEntry: ({ comment }: CoreCommentsAnswer) => comment,
     question: 'core.comments.confirmdelete',
   });
 

@@ -11,7 +11,7 @@ import { CoreAppProvider } from '@providers/app';
 import { CoreCronDelegate } from '@providers/cron';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreModalRef } from '@providers/nav/navigator';
-import { isWaiting } from '@providers/offline/item';
+import { isUnfinished, isWaiting } from '@providers/offline/item';
 import { type CoreOfflineItem, CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreOfflineStore } from '@providers/offline/store';
 import { CoreSitesProvider } from '@providers/sites';
@@ -130,7 +130,7 @@ export class CoreMainMenuUnsentPage implements OnInit, OnDestroy {
       const items = await this.store.getAll(this.siteId);
       this.groups = [
         { title: 'core.offline.refused', items: items.filter(({ isRefused }) => isRefused) },
-        { title: 'core.mainmenu.notfinished', items: items.filter(({ isSaved, isRefused }) => !isSaved && !isRefused) },
+        { title: 'core.mainmenu.notfinished', items: items.filter((item) => isUnfinished(item) && !item.isRefused) },
         { title: 'core.notsent', items: items.filter(isWaiting), canSend: true },
       ].filter((group) => group.items.length);
     }

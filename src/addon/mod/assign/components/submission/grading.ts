@@ -141,6 +141,7 @@ export class AddonModAssignGrading implements OnDestroy {
     user: CoreUserSummaryRecord | undefined,
     status: AddonModAssignSubmissionStatusRecord,
     item?: CoreOfflineItem<AddonModAssignGradeWork>,
+    askedAt?: number,
   ): Promise<void> {
     const isFirst = !this.assign;
     const { locale } = this.translate;
@@ -169,7 +170,7 @@ export class AddonModAssignGrading implements OnDestroy {
     if (this.canSave) {
       await this.form.begin({
         value: { ...this.describeWork(), ...this.savedBy, typed: undefined },
-        isOnSite: true,
+        askedAt,
         seen: { submission: status.submission?.timemodified ?? 0 },
       });
     }

@@ -144,7 +144,14 @@ export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
       const { assign, feedback, gradeItem } = content;
       const status = { ...content.status, feedback };
       this.describeDates(content);
-      void this.grading.show(assign, this.submitId ?? this.site.getUserId(), status.user, status, gradeItem);
+      void this.grading.show(
+        assign,
+        this.submitId ?? this.site.getUserId(),
+        status.user,
+        status,
+        gradeItem,
+        this.content.askedAt,
+      );
     },
     changesAt: ({ assign: { allowsubmissionsfromdate, cutoffdate }, lastAttempt }) => [
       allowsubmissionsfromdate,
@@ -284,7 +291,9 @@ export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
   }
 
   private async read({ siteId, preSets }: CoreLoad): Promise<Answer> {
-    const assign = await this.assignments.getAssignment(this.courseId, this.moduleId, siteId, preSets);
+    // How old the submission is doesn't depend on the rest.
+    const rest = { ...preSets, onStored: undefined };
+    const assign = await this.assignments.getAssignment(this.courseId, this.moduleId, siteId, rest);
 
     return {
       assign,

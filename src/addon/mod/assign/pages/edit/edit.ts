@@ -15,7 +15,7 @@ import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
 import { CoreError } from '@classes/errors';
-import { isSame, keepSame } from '@classes/versions';
+import { isSame } from '@classes/versions';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreForm } from '@components/form/core-form';
 import { CoreCourseProvider } from '@core/course/providers/course';
@@ -139,11 +139,16 @@ export class AddonModAssignEditPage implements CoreFormAround, DoCheck, OnDestro
 
   readonly content = new CoreLoader<Content>({
     fetch: async ({ siteId, preSets }) => {
-      const assign = await this.assignments.getAssignment(this.courseId, this.moduleId, siteId, preSets);
+      // How old the submission is doesn't depend on the rest.
+      const { onStored, ...rest } = preSets;
+      const assign = await this.assignments.getAssignment(this.courseId, this.moduleId, siteId, rest);
       const item = await this.offline.getSubmission(assign.id, siteId);
       // Whoever writes on from an old version has it refused in the end. What waits goes on from that which it was made from.
       const fresh = item && isWaiting(item) ? { lastKnown: true } : PRESENT;
-      const { submission, lastattempt } = await this.assignments.getOwnSubmissionStatus(assign, siteId, fresh);
+      const { submission, lastattempt } = await this.assignments.getOwnSubmissionStatus(assign, siteId, {
+        ...fresh,
+        onStored,
+      });
       const plugins = this.helper.getPluginsToEdit(assign, submission);
       const module = plugins.length
         ? undefined
@@ -161,8 +166,14 @@ export class AddonModAssignEditPage implements CoreFormAround, DoCheck, OnDestro
     },
     onShown: ({ assign, submission, item, canEdit }) => {
       this.assign = assign;
-      const plugins = keepSame(submission?.plugins, this.userSubmission?.plugins) ?? [];
-      this.userSubmission = submission && { ...submission, plugins };
+      const known = this.userSubmission?.plugins ?? [];
+      this.userSubmission = submission && {
+        ...submission,
+        // Somebody may be typing in their fields: these are only drawn anew when the form has something else for them.
+        plugins: submission.plugins.map((plugin) =>
+          Object.assign(known.find(({ type }) => type === plugin.type) ?? {}, plugin),
+        ),
+      };
       // A draft is accepted when it is handed in.
       this.submissionStatement =
         assign.requiresubmissionstatement && !assign.submissiondrafts ? (assign.submissionstatement ?? '') : '';
@@ -174,7 +185,8 @@ export class AddonModAssignEditPage implements CoreFormAround, DoCheck, OnDestro
     },
     isEmpty: ({ submission }) => !submission,
     // Whoever has written on elsewhere must find that here, and not go on from the old text.
-    isEdited: () => this.isPreparing || this.form.isInUse,
+    isEdited: () => this.isPreparing,
+    hasUnsaved: () => this.form.isInUse,
     errorMessage: 'addon.mod_assign.errorloadsubmission',
   });
 
@@ -285,7 +297,7 @@ export class AddonModAssignEditPage implements CoreFormAround, DoCheck, OnDestro
         typed: this.stored,
       },
       files,
-      isOnSite: true,
+      askedAt: this.content.askedAt,
       isLocked,
       complete: (waiting) => (waiting.work.filesfield ? waiting : { ...waiting, files }),
     });

@@ -17,7 +17,7 @@ import { CoreLoggerProvider } from '@providers/logger';
 import { CoreAnnouncer } from '@providers/nav/announcer';
 import { CoreNavigatorProvider, SIDE_MODAL } from '@providers/nav/navigator';
 import { CoreNavParams } from '@providers/nav/page-view';
-import { CoreOfflineTaken } from '@providers/offline/taken';
+import { CoreOfflineEvents } from '@providers/offline/events';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { toPlainText } from '@providers/utils/html';
@@ -100,7 +100,7 @@ export class AddonModChatChatPage implements OnDestroy, OnInit {
   });
 
   private readonly returnObserver = inject(CoreEventsProvider).on(
-    CoreOfflineTaken.CHANGED,
+    CoreOfflineEvents.CHANGED,
     ({ component }) => component || void this.readDraftAgain(),
     this.siteId,
   );

@@ -50,6 +50,7 @@ interface Content {
   fieldsArray: AddonModDataFieldRecord[];
   groupInfo: CoreGroupInfoRecord;
   entry?: AddonModDataEntryRecord;
+  entryId: number;
 }
 
 /** Where somebody writes an entry. */
@@ -108,17 +109,23 @@ export class AddonModDataEditPage {
     },
   });
 
+  /** Found out once: what is sent while its form is open goes on under the same id. */
+  private readonly entryId = this.offline.getFormId(this.params.module.instance, this.params.entryId ?? 0);
+
   readonly content = new CoreLoader<Content>({
     fetch: async ({ siteId, preSets }) => {
-      const { module, courseId, entryId = 0 } = this.params;
+      const { module, courseId } = this.params;
+      const entryId = await this.entryId;
+      // How old the entry is doesn't depend on the rest.
+      const rest = { ...preSets, onStored: undefined };
       const [data, fieldsArray, groupInfo, answer] = await Promise.all([
-        this.databases.getDatabase(courseId, module.id, siteId, preSets),
-        this.databases.getFields(module.instance, siteId, preSets),
-        this.groups.getActivityGroupInfo(module.id, siteId, preSets),
+        this.databases.getDatabase(courseId, module.id, siteId, rest),
+        this.databases.getFields(module.instance, siteId, rest),
+        this.groups.getActivityGroupInfo(module.id, siteId, rest),
         entryId > 0 ? this.databases.getEntry(entryId, 0, siteId, preSets) : undefined,
       ]);
 
-      return { data, fieldsArray, groupInfo, entry: answer?.entry };
+      return { data, fieldsArray, groupInfo, entry: answer?.entry, entryId };
     },
     onShown: (content) => void this.begin(content),
     hasUnsaved: () => this.editForm.isChanged,
@@ -136,8 +143,8 @@ export class AddonModDataEditPage {
     void this.content.load();
   }
 
-  private async begin({ data, fieldsArray, groupInfo, entry }: Content, isLocked?: boolean): Promise<void> {
-    const { entryId = 0, group = 0, localId = entryId < 0 ? entryId : undefined } = this.params;
+  private async begin({ data, fieldsArray, groupInfo, entry, entryId }: Content, isLocked?: boolean): Promise<void> {
+    const { group = 0, localId = entryId < 0 ? entryId : undefined } = this.params;
     this.followFields(fieldsArray, entry);
     const files = this.delegate.getFileLists(fieldsArray);
     const filesOf = (list: string): CoreAttachment[] =>
@@ -154,7 +161,7 @@ export class AddonModDataEditPage {
         files,
       },
       files: Object.fromEntries(files.map((list) => [list, filesOf(list)])),
-      isOnSite: !!entry,
+      askedAt: entry && this.content.askedAt,
       localId,
       isLocked,
     });

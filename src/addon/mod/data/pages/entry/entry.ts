@@ -171,7 +171,7 @@ export class AddonModDataEntryPage implements OnInit {
     // 0 stands for the first entry of the group.
     const { entryId, groupId } = choices;
     // One that has waited may have got there.
-    const known = entryId < 0 ? (this.offline.getSentId(entryId, siteId) ?? entryId) : entryId;
+    const known = entryId < 0 ? ((await this.offline.getSentId(entryId, siteId)) ?? entryId) : entryId;
     let found = known > 0 ? await this.databases.getEntry(known, groupId, siteId, preSets) : undefined;
     const [courseId, cmId] = [found?.courseid ?? this.params.courseId!, found?.cmid ?? this.module!.id];
     const data = await this.databases.getDatabase(courseId, cmId, siteId, unchosen);
@@ -202,7 +202,7 @@ export class AddonModDataEntryPage implements OnInit {
     ]);
     const entries = found ? [found.entry] : [];
     const joined = await this.helper.joinEntries(entries, items, fields, { groupId, siteId, addsNew: true });
-    const id = entryId < 0 ? (this.offline.getSentId(entryId, siteId) ?? entryId) : entryId;
+    const id = entryId < 0 ? ((await this.offline.getSentId(entryId, siteId)) ?? entryId) : entryId;
     const place = id ? joined.findIndex((entry) => [id, entryId].includes(entry.id)) : Math.min(0, joined.length - 1);
     const entry = joined[place];
     // New ones stand before those of the site, as in the list.

@@ -11,7 +11,6 @@ import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { type CoreGroupInfoRecord, CoreGroupsProvider } from '@providers/groups';
 import { CoreLoader } from '@providers/loader/loader';
-import { isInForce } from '@providers/offline/item';
 import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
 import { AddonModFeedbackProvider } from '../../providers/feedback';
@@ -107,7 +106,7 @@ export class AddonModFeedbackIndexComponent
     },
     addOwnWork: async (answer, { getItems }) => ({
       ...answer,
-      own: (await getItems(this.offline, this.module.id)).filter(isInForce).map(({ work }) => work),
+      own: (await getItems(this.offline, this.module.id)).filter(({ isRefused }) => !isRefused).map(({ work }) => work),
     }),
     invalidate: (siteId) =>
       Promise.all([

@@ -22,7 +22,7 @@ import { CoreLoader } from '@providers/loader/loader';
 import { CoreAnnouncer } from '@providers/nav/announcer';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavParams } from '@providers/nav/page-view';
-import { isInForce, isWaiting } from '@providers/offline/item';
+import { isWaiting } from '@providers/offline/item';
 import { type CoreOfflineItem, CoreOfflineQueue, PATIENCE } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
@@ -138,7 +138,7 @@ export class AddonModFeedbackFormPage implements OnDestroy, OnInit {
     },
     addOwnWork: async (content, { getItems }) => {
       const finished = (await getItems(this.offline, this.module.id)).filter(
-        (item) => isInForce(item) && item.work.finish,
+        ({ isRefused, work }) => !isRefused && work.finish,
       );
 
       return {
@@ -308,7 +308,7 @@ export class AddonModFeedbackFormPage implements OnDestroy, OnInit {
 
       return;
     }
-    await this.form.begin({ value, isOnSite: true });
+    await this.form.begin({ value, askedAt: this.content.askedAt });
     // It may have waited on the device since it was refused.
     this.form.value.finish = false;
     this.fetchFeedbackPageData(this.form.value.page);

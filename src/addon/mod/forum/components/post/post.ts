@@ -21,7 +21,7 @@ import { CoreTextUtilsProvider } from '@providers/utils/text';
 
 import type { AddonModForumReplyForm } from '../../classes/reply-form';
 import { AddonModForumProvider } from '../../providers/forum';
-import { AddonModForumOfflineProvider, type AddonModForumOfflineReplyRecord } from '../../providers/offline';
+import type { AddonModForumOfflineReplyRecord } from '../../providers/offline';
 import type { AddonModForumAccessInfoRecord, AddonModForumPostRecord, AddonModForumRecord } from '../../server';
 import { AddonModForumPostFieldsComponent } from '../post-fields/post-fields';
 
@@ -81,7 +81,6 @@ export class AddonModForumPostComponent {
   private readonly filters = inject(CoreFilterProvider);
   private readonly forums = inject(AddonModForumProvider);
   private readonly navigator = inject(CoreNavigatorProvider);
-  private readonly offline = inject(AddonModForumOfflineProvider);
   private readonly queue = inject(CoreOfflineQueue);
   private readonly siteId = inject(CoreSitesProvider).getCurrentSiteId();
   private readonly textUtils = inject(CoreTextUtilsProvider);
@@ -173,7 +172,7 @@ export class AddonModForumPostComponent {
     try {
       if (item) {
         await this.queue.confirmDiscard(item);
-        if (!(await this.offline.remove(item))) {
+        if (!(await this.queue.discard(item))) {
           this.domUtils.showErrorModal('core.offline.sentmeanwhile', true);
         }
       } else {

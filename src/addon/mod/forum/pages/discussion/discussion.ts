@@ -18,7 +18,7 @@ import { CoreLoader } from '@providers/loader/loader';
 import { CoreAnnouncer } from '@providers/nav/announcer';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavParams } from '@providers/nav/page-view';
-import { type CoreOfflineItem, isWaiting } from '@providers/offline/item';
+import { type CoreOfflineItem, isUnfinished, isWaiting } from '@providers/offline/item';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreTimeUtilsProvider } from '@providers/utils/time';
@@ -181,6 +181,8 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
         items.flatMap((item) => (item.work.kind === 'reply' && isWaiting(item) ? (item.answer?.id ?? []) : [])),
       );
 
+      await this.readSentIds();
+
       return {
         ...answer,
         discussion: { ...discussion, ...newest.get(discussion.id) },
@@ -203,6 +205,8 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
 
   private hasRecovered = false;
   private readonly known = new Map<number, Row>();
+  /** The site's ids of the user's posts, by their local ones. */
+  private readonly sentIds = new Map<number, number | undefined>();
   /** What was new when the page was opened stays marked until it is left. */
   private readonly unread = new Set<number>();
   /** How many of them the site was told of. */
@@ -353,8 +357,9 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
       }
     }
     if (rowWithForm && !ids.has(keyOf(rowWithForm.post))) {
-      // It has been deleted, or sent. What is being written in it is still there.
-      replies.push(rowWithForm.post);
+      // It has been deleted, or sent. What is being written in it is still there, in the place of the site's post.
+      const sent = this.idOnSite(keyOf(rowWithForm.post));
+      replies = [...replies.filter(({ id }) => !sent || id !== sent), rowWithForm.post];
     }
     this.posts = arrangePosts(replies, this.sort);
 
@@ -412,7 +417,7 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
       const work = last.draft!.work as AddonModForumReplyWork;
       // The form compares what it shows with what it began with, and deletes a draft that is the same. So it must not
       // begin with the draft: it finds that by itself.
-      const start = last.isSaved ? (last.work as AddonModForumReplyWork) : { ...work, message: '' };
+      const start = isUnfinished(last) ? { ...work, message: '' } : (last.work as AddonModForumReplyWork);
       // A waiting reply is changed in its own place. Everything else is written below the post that it answers.
       await this.reply.open(this.known.has(last.localId) ? last.localId : work.parent, start, last.localId);
       if (this.params.localId) {
@@ -452,8 +457,15 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
     });
   }
 
+  private async readSentIds(): Promise<void> {
+    const localIds = [this.reply.posted, ...this.known.keys()].filter((id) => id < 0);
+    for (const localId of localIds) {
+      this.sentIds.set(localId, (await this.offline.answerTo(localId, this.siteId))?.id);
+    }
+  }
+
   private idOnSite(localId: number): number | undefined {
-    return this.offline.answerTo(localId, this.siteId)?.id;
+    return this.sentIds.get(localId);
   }
 
   private goToPost(): void {

@@ -88,7 +88,7 @@ export class AddonModForumEditPostPage {
 
       return post;
     },
-    onShown: (post) => void (post && this.form.begin(this.startWith(post))),
+    onShown: (post) => void (post && this.form.begin({ ...this.startWith(post), askedAt: this.newest.askedAt })),
     errorMessage: 'addon.mod_forum.errorgetdiscussion',
   });
 
@@ -113,6 +113,6 @@ export class AddonModForumEditPostPage {
       message: written || message,
     };
 
-    return { value, files: attachments, isOnSite: true };
+    return { value, files: attachments, askedAt: 0 };
   }
 }

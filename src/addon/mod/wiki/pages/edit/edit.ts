@@ -132,13 +132,15 @@ export class AddonModWikiEditPage implements OnDestroy, OnInit {
     onShown: ({ title, content, version, localId }) => {
       const { wikiId: wikiid, groupId: groupid, userId: userid } = this.params;
       const place = { cmid: this.module.id, wikiid, groupid, userid };
-      this.version = version ?? this.version;
-      this.wrongVersionLock = false;
+      if (!this.form.isInUse) {
+        this.version = version ?? this.version;
+        this.wrongVersionLock = false;
+      }
       void this.form.begin({
         value: { ...place, pageid: this.pageId, section: this.section, title, content },
         about: [wikiid, groupid, userid],
         localId,
-        isOnSite: this.editing,
+        askedAt: this.editing ? this.page.askedAt : undefined,
       });
       if (this.editing) {
         this.renewLockInterval ??= this.zone.runOutsideAngular(() =>
@@ -147,7 +149,8 @@ export class AddonModWikiEditPage implements OnDestroy, OnInit {
       }
     },
     // Whoever has changed the page elsewhere must find that here, and not go on from the old text.
-    isEdited: () => this.form.isOpen && (!this.editing || this.form.isInUse),
+    isEdited: () => this.form.isOpen && (!this.editing || this.form.isSaving),
+    hasUnsaved: () => this.form.isInUse,
     errorMessage: 'addon.mod_wiki.erroropeneditor',
   });
 

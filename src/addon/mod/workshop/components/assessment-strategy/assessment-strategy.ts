@@ -258,7 +258,7 @@ export class AddonModWorkshopAssessmentStrategyComponent implements CoreFormArou
           weight: this.overallFeedkback && access.canallocate ? Number(assessment.weight ?? 1) : undefined,
         },
         files,
-        isOnSite: true,
+        askedAt: this.content.askedAt,
       });
     }
   }

@@ -157,7 +157,7 @@ export class AddonModWorkshopAssessmentPage implements OnInit {
             feedbackreviewer: assessment.feedbackreviewer ?? '',
           }),
         },
-        isOnSite: true,
+        askedAt: this.content.askedAt,
       });
     }
   }

@@ -143,7 +143,7 @@ export class AddonModWorkshopEditSubmissionPage implements OnInit {
         hasfiles: workshop.submissionfiles !== 'no',
       },
       files: submission?.attachmentfiles,
-      isOnSite: true,
+      askedAt: this.content.askedAt,
     });
   }
 }

@@ -168,7 +168,7 @@ export class AddonModWorkshopSubmissionPage implements OnInit {
       this.events.trigger(AddonModWorkshopProvider.ASSESSMENT_INVALIDATED, {}, siteId);
     },
     onShown: (content) => this.show(content),
-    isEdited: () => this.evaluation.isChanged || !!this.assessmentForm?.form.isChanged,
+    hasUnsaved: () => this.evaluation.isChanged || !!this.assessmentForm?.form.isChanged,
     errorMessage: 'addon.mod_workshop.errorsubmission',
   });
 
@@ -279,7 +279,7 @@ export class AddonModWorkshopSubmissionPage implements OnInit {
           gradeover: this.helper.showGrade(submissiongradeover) ? Number(submissiongradeover) : -1,
           feedbackauthor,
         },
-        isOnSite: true,
+        askedAt: this.content.askedAt,
       });
     }
   }
