@@ -75,10 +75,13 @@ export class CoreOfflineStore {
       runningTime(since),
     );
 
-    return found
-      .map((row) => toItem(row, siteId, format))
-      .filter(({ unreadable }) => unreadable === undefined)
-      .map((item) => (item.isTaken ? { ...item, draft: undefined } : item));
+    return (
+      found
+        .map((row) => toItem(row, siteId, format))
+        .filter(({ unreadable }) => unreadable === undefined)
+        // Lists show what the site has, and not what its user is making of that.
+        .map((item) => (item.isTaken ? { ...item, draft: undefined } : item))
+    );
   }
 
   /** Finds the item that a form edits, by its own id or by its key. The site may have it by now (`isTaken`). */
