@@ -285,7 +285,7 @@ describe('offline work', () => {
   ])('that is new and changed after %s replaces nothing that somebody else has written', async (_, send) => {
     const localId = await send();
     posts.get(1)!.text = 'Theirs';
-    await expect(offline.save({ board: 1, text: 'Mine, and more' }, { localId })).rejects.toThrow('Somebody else');
+    await expect(offline.save({ board: 1, text: 'Mine, and more' }, { localId })).rejects.toThrow('changed elsewhere');
     expect(onSite()).toEqual(['Theirs']);
     const [item] = await offline.getItems(1);
     expect(item.problem!.theirs).toEqual({ text: 'Theirs' });
