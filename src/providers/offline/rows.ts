@@ -171,7 +171,20 @@ export class OfflineRows {
    * late.
    */
   async keepProblem(callid: string, problem: object, isRefused: boolean): Promise<void> {
-    await this.db.updateRecords(TABLE, { problem: JSON.stringify(problem), refused: isRefused }, { callid });
+    const changed = { problem: JSON.stringify(problem), refused: isRefused, told: true };
+    await this.db.updateRecords(TABLE, changed, { callid });
+  }
+
+  /** Its user has to be told of the refusal, who may be somewhere else now. */
+  async markAsUntold(callid: string): Promise<void> {
+    await this.db.updateRecords(TABLE, { told: false }, { callid });
+  }
+
+  /** @returns False when there is nothing to tell any more. */
+  async markAsTold(id: number): Promise<boolean> {
+    const sql = `UPDATE ${TABLE} SET told = 1 WHERE id = ? AND refused = 1 AND told = 0`;
+
+    return !!(await this.db.execute(sql, [id])).rowsAffected;
   }
 
   async keepArea(callid: string, area: string | null): Promise<void> {
