@@ -117,6 +117,13 @@ test('two people talk, also after a gap, a lost answer and the end of a session'
   await expectKept(second);
   await app.getByRole('button', { name: 'Use it here' }).click();
   await expect(field).toHaveValue('And');
+
+  // Whoever only looks there goes on typing here.
+  await second.getByRole('button', { name: 'Use it here' }).click();
+  await app.getByRole('button', { name: 'Use it here' }).click();
+  await expect(field).toBeFocused();
+  await app.keyboard.type(' you?');
+  await expect(field).toHaveValue('And you?');
 });
 
 test('a teacher reads past sessions, each group by itself', async ({ app, openCourse }) => {
