@@ -23,7 +23,7 @@ export interface PracticeContext {
   /** The token of the call. */
   token?: string;
   /**
-   * It has been checked that the call replaces nothing that somebody else has changed since the caller began: see
+   * It has been checked that the call replaces nothing that was changed elsewhere since the caller began: see
    * `Practice.current`.
    */
   isCompared?: boolean;
@@ -63,7 +63,7 @@ export interface Practice {
   functions?: Functions;
   /**
    * For a function that changes something: gives the parameters that would leave everything as it is now. With them the
-   * site finds out whether somebody else has changed the same. They also hold what callers rely on, such as the version
+   * site finds out whether the same was changed elsewhere. They also hold what callers rely on, such as the version
    * of a text that is graded. `files` has the files that are there now, by the names of the parameters whose areas
    * would replace them. Areas that the caller hasn't changed are then ignored.
    */

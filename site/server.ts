@@ -542,7 +542,7 @@ function withoutConflict(
     }
   }
   if (Object.keys(theirs).length) {
-    throw new PracticeError('changedmeanwhile', 'Somebody else has changed this meanwhile.', true, { theirs });
+    throw new PracticeError('changedmeanwhile', 'This was changed elsewhere meanwhile.', true, { theirs });
   }
 
   return merged;

@@ -140,8 +140,21 @@ test('the camera and the microphone work, and packages run on an origin of their
     await expect(app.locator('.action-sheet-button').first()).toBeFocused();
     await app.getByText(way).click();
   };
+  // A camera takes its time until it shows anything.
+  await app.evaluate(() => {
+    const { set } = Object.getOwnPropertyDescriptor(HTMLMediaElement.prototype, 'srcObject')!;
+    Object.defineProperty(HTMLMediaElement.prototype, 'srcObject', {
+      set(stream) {
+        Object.assign(window, { showCamera: () => set!.call(this, stream) });
+      },
+    });
+  });
   await addFile('Take a photo');
-  await capture.getByRole('button', { name: 'Take the photo' }).click();
+  const showCamera = await app.waitForFunction(() => (window as any).showCamera);
+  const take = capture.getByRole('button', { name: 'Take the photo' });
+  await expect(take).toBeDisabled();
+  await showCamera.evaluate((show) => show());
+  await take.click();
   await expect(capture.getByRole('img', { name: 'The photo that you took' })).toBeVisible();
   await capture.getByRole('button', { name: 'Done' }).click();
   await expect(form.getByText(/^Photo .*\.jpe?g$/)).toBeVisible();

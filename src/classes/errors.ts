@@ -37,7 +37,7 @@ export class CoreWSError extends CoreError {
 export interface CoreErrorDetails {
   /** What is wrong with each. */
   fields?: Record<string, string>;
-  /** What somebody else has made of them since the user began. */
+  /** What was made of them elsewhere since the user began. */
   theirs?: Record<string, unknown>;
 }
 

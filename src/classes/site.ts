@@ -32,7 +32,7 @@ export interface CoreSiteCallOptions {
   /** The site carries out calls with the same id only once, however often they are sent. */
   callid?: string;
   /**
-   * The earlier values of the changed parameters. When somebody else has changed them since, the site refuses the call.
+   * The earlier values of the changed parameters. When they were changed elsewhere since, the site refuses the call.
    */
   original?: object;
 }

@@ -33,7 +33,10 @@ export class CoreOfflineFeatures {
     const events = inject(CoreEventsProvider);
     const sync = inject(CoreSyncProvider);
     events.on(CoreEventsProvider.LOGIN, async ({ siteId }) => {
-      if (await sync.hasWarnings(siteId).catch(() => true)) {
+      const hasNews = async (): Promise<boolean> =>
+        (await sync.hasWarnings(siteId)) ||
+        !!(await (await this.sites.getSiteDb(siteId)).countRecords(OFFLINE_TABLE.name, { refused: 1, told: 0 }));
+      if (await hasNews().catch(() => true)) {
         await (await this.getQueue()).tellCurrentUser();
       }
     });

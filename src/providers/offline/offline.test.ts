@@ -283,7 +283,7 @@ describe('offline work', () => {
   ])('that is new and changed after %s replaces nothing that somebody else has written', async (_, send) => {
     const localId = await send();
     posts.get(1)!.text = 'Theirs';
-    await expect(offline.save({ board: 1, text: 'Mine, and more' }, { localId })).rejects.toThrow('Somebody else');
+    await expect(offline.save({ board: 1, text: 'Mine, and more' }, { localId })).rejects.toThrow('changed elsewhere');
     expect(onSite()).toEqual(['Theirs']);
     const [item] = await offline.getItems(1);
     expect(item.problem!.theirs).toEqual({ text: 'Theirs' });
@@ -453,6 +453,31 @@ describe('offline work', () => {
       await expect(queue.sendNow(siteId)).rejects.toThrow();
       expect(tries).toHaveLength(1);
     });
+  });
+
+  test('that was refused is not told of once its user has tried again or mended it', async () => {
+    const writing = { activeElement: { matches: () => true } };
+    vi.stubGlobal('document', writing);
+    site.faults.set('test_add_post', { kind: 'error', errorcode: 'busy', message: 'Not now', final: true });
+    for (const text of ['Tried again', 'Mended', 'Left alone', 'Loud!']) {
+      await offline.keep({ board: 1, text });
+    }
+    const queue = services.get(CoreOfflineQueue);
+    await queue.sendAll();
+    site.faults.clear();
+    const [again, mended, , loud] = await offline.getItems(1);
+    await queue.sendItem(again);
+    await offline.save({ board: 1, text: 'Better' }, { localId: mended.localId });
+    // It is refused once more, and whoever tries hears that at once.
+    await expect(queue.sendItem(loud)).rejects.toThrow('softly');
+    expect(onSite()).toEqual(['Tried again', 'Better']);
+
+    const { showConfirm } = services.get(CoreDomUtilsProvider);
+    expect(showConfirm).not.toHaveBeenCalled();
+    writing.activeElement.matches = () => false;
+    await vi.waitFor(() => expect(showConfirm).toHaveBeenCalledOnce());
+    vi.unstubAllGlobals();
+    expect(vi.mocked(showConfirm).mock.calls[0][0]).toBe('core.warningofflinedatadeleted');
   });
 
   test('that is refused in several places at once is told in one dialog', async () => {

@@ -300,6 +300,22 @@ export class CoreOfflineQueue {
     return problems;
   }
 
+  /** Gives what the user has to be told, about one sync id or all. It counts as told from then on. */
+  async takeNews(siteId: string, component?: string, syncId?: number | string): Promise<string[]> {
+    const news = await this.sync.takeWarnings(siteId, component, syncId);
+    const rows = await this.store.rowsOf(siteId);
+    const group = component === undefined ? {} : { component, syncid: JSON.stringify(syncId) };
+    // Whoever has changed the work since, or tries again, knows of its refusal.
+    for (const { id, problem } of await rows.get({ ...group, refused: 1, told: 0 })) {
+      if (await rows.markAsTold(id)) {
+        const { name, message: error }: CoreOfflineProblem = parse(problem);
+        news.push(this.translate.instant('core.warningofflinedatadeleted', { name, error }));
+      }
+    }
+
+    return news;
+  }
+
   /** Tells the user what the site has refused in the background, and offers to show it. */
   async tellCurrentUser(siteId = this.sites.getCurrentSiteId()): Promise<void> {
     if (isTyping()) {
@@ -315,12 +331,12 @@ export class CoreOfflineQueue {
 
       return;
     }
-    const warnings = siteId ? await this.sync.takeWarnings(siteId) : [];
-    if (!warnings.length) {
+    const news = siteId ? await this.takeNews(siteId) : [];
+    if (!news.length) {
       return;
     }
     const title = this.translate.instant('core.offline.nottaken');
-    const text = warnings.join('\n\n');
+    const text = news.join('\n\n');
     if (await this.hasRefused(siteId)) {
       // This isn't awaited, because everything else must go on while the user reads.
       void this.domUtils

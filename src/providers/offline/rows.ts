@@ -211,10 +211,23 @@ export class OfflineRows {
     const values = {
       problem: JSON.stringify(problem),
       refused: isRefused,
+      told: true,
       ...(problem.theirs && { taken: runningTime() }),
     };
     // Another tab of the browser may have sent it meanwhile.
     await this.db.updateRecords(TABLE, values, { callid, saved: 1 });
+  }
+
+  /** Its user has to be told of the refusal, who may be somewhere else now. */
+  async markAsUntold(callid: string): Promise<void> {
+    await this.db.updateRecords(TABLE, { told: false }, { callid });
+  }
+
+  /** @returns False when there is nothing to tell any more. */
+  async markAsTold(id: number): Promise<boolean> {
+    const sql = `UPDATE ${TABLE} SET told = 1 WHERE id = ? AND refused = 1 AND told = 0`;
+
+    return !!(await this.db.execute(sql, [id])).rowsAffected;
   }
 
   async keepArea(callid: string, area: string | null): Promise<void> {

@@ -233,7 +233,7 @@ export class CoreOfflineSender {
     }
     const isKnown = this.tellOutcome(row, { error });
     if (name && !isKnown && ![...this.store.forms].some((shows) => shows(siteId, -row.id))) {
-      await this.warn(row, siteId, 'core.warningofflinedatadeleted', { name, error: message });
+      await rows.markAsUntold(row.callid);
     }
 
     return 'refused';
@@ -247,18 +247,9 @@ export class CoreOfflineSender {
   private async tellItStays(row: OfflineRow, siteId: string, error = ''): Promise<void> {
     const { name } = await this.store.describe(toItem(row, siteId));
     if (name) {
-      await this.warn(row, siteId, 'core.offline.stays', { name, error });
+      const text = this.translate.instant('core.offline.stays', { name, error });
+      await this.sync.addWarning(row.component, parse(row.syncid), text, siteId);
     }
-  }
-
-  /** Stores a message for the user, who may be somewhere else now. */
-  private async warn(
-    { component, syncid }: OfflineRow,
-    siteId: string,
-    key: string,
-    values: Record<string, string>,
-  ): Promise<void> {
-    await this.sync.addWarning(component, parse(syncid), this.translate.instant(key, values), siteId);
   }
 
   /** @returns Whether somebody has waited for the result, and tells the user. */

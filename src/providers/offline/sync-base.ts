@@ -109,7 +109,7 @@ export abstract class CoreSyncBaseProvider<Work extends object, Id extends numbe
     const updated = await this.queue.send(siteId, component, id);
     await this.syncProvider.setTime(component, id, siteId);
 
-    return { updated, warnings: await this.syncProvider.takeWarnings(siteId, component, id) };
+    return { updated, warnings: await this.queue.takeNews(siteId, component, id) };
   }
 
   /**

@@ -44,6 +44,8 @@ export const OFFLINE_TABLE: CoreSiteTableSchema = {
     // Why the site didn't take it, and whether that is its last word.
     { name: 'problem', type: 'TEXT' },
     { name: 'refused', type: 'INTEGER', notNull: true, default: 0 },
+    // Its user knows that it was refused, or needn't be told.
+    { name: 'told', type: 'INTEGER', notNull: true, default: 1 },
     // The user has withdrawn it, but the site may have it.
     { name: 'removed', type: 'INTEGER', notNull: true, default: 0 },
 
@@ -84,6 +86,7 @@ export interface OfflineRow {
   taken: number | null;
   problem: string | null;
   refused: number;
+  told: number;
   removed: number;
   saved: number;
   draft: string | null;

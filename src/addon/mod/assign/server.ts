@@ -45,7 +45,7 @@ declare module '@classes/server' {
       answer: { statuses: { userid: number; status: AddonModAssignSubmissionStatusRecord }[] };
     };
     /**
-     * Changes what is given and leaves the rest. Refused with "grademodified" when somebody else has graded since
+     * Changes what is given and leaves the rest. Refused with "grademodified" when it was graded elsewhere since
      * `timemodified`, or when there is an attempt after the one that was graded, unless that was an earlier save with the
      * same `editid`, whose answer may have got lost. So it is for a whole team when another member's grade is newer than
      * `teammodified`.

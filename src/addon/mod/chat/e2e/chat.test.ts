@@ -28,6 +28,40 @@ test('two people talk, also after a gap, a lost answer and the end of a session'
   await expect(field).toHaveValue('');
   await expect(message('a < b')).toHaveCount(1);
 
+  // The next line waits for nothing but the site's answer to the one before.
+  const lines = ['Are you there?', 'Are you there?', 'Hello?', 'Well'];
+  const written = app.getByRole('listitem').filter({ hasText: /there|Hello|Well/ });
+  const send = async (line: string): Promise<void> => {
+    await field.fill(line);
+    await app.getByRole('button', { name: 'Send' }).click();
+  };
+  const answerPolls = site.hold('mod_chat_get_latest_messages');
+  for (const line of lines.slice(0, 3)) {
+    await send(line);
+  }
+  // The last one comes back before the answer to its sending.
+  let answer!: () => void;
+  const late = new Promise<void>((resolve) => (answer = resolve));
+  await app.route('**/app/call', async (route) => {
+    if (!route.request().postData()?.includes('mod_chat_send_message')) {
+      return route.fallback();
+    }
+    const response = await route.fetch();
+    await late;
+
+    return route.fulfill({ response });
+  });
+  await send(lines[3]);
+  await expect(written).toContainText(lines);
+  const polled = app.waitForResponse(async (response) => (await response.text()).includes('Well'));
+  answerPolls();
+  await polled;
+  await app.waitForTimeout(300);
+  await expect(written).toContainText(lines);
+  answer();
+  await expect(written.last().getByRole('time')).toBeVisible();
+  await expect(written).toContainText(lines);
+
   await app.context().setOffline(true);
   await expect(app.getByText('You have to be online')).toBeVisible();
   await say('while you were away');
@@ -83,6 +117,13 @@ test('two people talk, also after a gap, a lost answer and the end of a session'
   await expectKept(second);
   await app.getByRole('button', { name: 'Use it here' }).click();
   await expect(field).toHaveValue('And');
+
+  // Whoever only looks there goes on typing here.
+  await second.getByRole('button', { name: 'Use it here' }).click();
+  await app.getByRole('button', { name: 'Use it here' }).click();
+  await expect(field).toBeFocused();
+  await app.keyboard.type(' you?');
+  await expect(field).toHaveValue('And you?');
 });
 
 test('a teacher reads past sessions, each group by itself', async ({ app, openCourse }) => {

@@ -75,16 +75,20 @@ export class AddonModChatProvider {
     return site.call('mod_chat_get_latest_messages', { chatsid: sessionId, chatlasttime: lastTime });
   }
 
-  /** @param callid The same for each try with the same message, so that it arrives once. */
+  /**
+   * @param callid The same for each try with the same message, so that it arrives once.
+   * @returns The id of the message.
+   */
   async sendMessage(
     sessionId: string,
     message: string,
     beep: number | string | undefined,
     callid: string,
     siteId?: string,
-  ): Promise<void> {
+  ): Promise<number> {
     const site = await this.sites.getSite(siteId);
-    await site.call('mod_chat_send_message', { chatsid: sessionId, message, beep }, { callid });
+
+    return (await site.call('mod_chat_send_message', { chatsid: sessionId, message, beep }, { callid })).messageid;
   }
 
   async getChatUsers(sessionId: string, siteId?: string): Promise<{ users: AddonModChatUserRecord[] }> {

@@ -343,7 +343,7 @@ test('who quarrels with others twice reads what they have written last', async (
     await save(app);
     // By then the form has taken over what it has read since.
     await expect.poll(() => site.calls.slice(count)).toContain('mod_data_get_entry');
-    await expect(form(app).getByText('Somebody else has changed this')).toBeVisible();
+    await expect(form(app).getByText('This was changed elsewhere')).toBeVisible();
     await app.waitForTimeout(500);
     await expect(form(app).locator('blockquote')).toContainText(theirs);
     await form(app).getByRole('button', { name: 'Keep mine' }).click();

@@ -108,7 +108,7 @@ test.each(['reply', 'discussion'] as const)(
 
     const [{ localId }] = await offline.getItems(discussion.forum, siteId);
     const change = { ...work, subject: 'Mine, too', message: '<p>Second</p>' };
-    await expect(offline.save(change, { localId }, siteId)).rejects.toThrow('elsewhere');
+    await expect(offline.save(change, { localId }, siteId)).rejects.toThrow('changed elsewhere');
     expect(find()).toMatchObject({ subject: 'Mine', message: '<p>Ada</p>' });
     const [{ problem }] = await offline.getItems(discussion.forum, siteId);
     expect(problem?.theirs).toEqual({ message: '<p>Ada</p>' });

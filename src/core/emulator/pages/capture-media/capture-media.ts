@@ -45,6 +45,7 @@ export class CoreEmulatorCaptureMediaPage implements OnInit, OnDestroy {
   readonly isVideo: boolean;
   readonly maxTime?: number;
 
+  /** There is something to capture: a camera takes a moment until it shows a picture. */
   isReady = false;
   isCapturing = false;
   hasCaptured = false;
@@ -104,8 +105,8 @@ export class CoreEmulatorCaptureMediaPage implements OnInit, OnDestroy {
     if (this.streamAudio) {
       this.audioDrawer = new CoreAudioDrawer(this.stream, this.streamAudio.nativeElement);
       this.audioDrawer.start();
+      this.isReady = true;
     }
-    this.isReady = true;
   }
 
   ngOnDestroy(): void {
@@ -179,10 +180,10 @@ export class CoreEmulatorCaptureMediaPage implements OnInit, OnDestroy {
     canvas.width = video.videoWidth;
     canvas.height = video.videoHeight;
     canvas.getContext('2d')!.drawImage(video, 0, 0);
-    video.pause();
 
     const blob = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, 'image/jpeg', this.params.quality));
     if (blob) {
+      video.pause();
       this.review(blob);
     }
   }

@@ -20,7 +20,6 @@ import { CoreNavParams } from '@providers/nav/page-view';
 import { CoreOfflineEvents } from '@providers/offline/events';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
-import { toPlainText } from '@providers/utils/html';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
 import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
@@ -114,10 +113,10 @@ export class AddonModChatChatPage implements OnDestroy, OnInit {
   private silentPolls = 0;
   /** A message that perhaps has arrived. Sent again as it was, it is still the same one. */
   private unsent?: { key: string; callid: string };
-  /** What the user is just sending, as it stands in the chat until the site brings it. */
-  private pending?: AddonModChatMessageRecord;
-  /** The site has it, so the next answer to a poll brings it. */
-  private hasArrived = false;
+  /** What the user has sent, as it stands in the chat until the next answer to a poll brings it. */
+  private pending: AddonModChatMessageRecord[] = [];
+  /** Resolves when the site has answered the last message, or won't. */
+  private answered = Promise.resolve();
 
   get isOnline(): boolean {
     return this.app.isOnline();
@@ -187,37 +186,9 @@ export class AddonModChatChatPage implements OnDestroy, OnInit {
     }
   }
 
-  async sendMessage(text: string, beep?: number | string): Promise<void> {
-    const key = JSON.stringify([text, beep]);
-    const { callid } = (this.unsent = this.unsent?.key === key ? this.unsent : { key, callid: crypto.randomUUID() });
-    const send = (): Promise<void> =>
-      this.inSession(() => this.chats.sendMessage(this.sessionId, text, beep, callid, this.siteId));
-    this.sending = true;
-    this.draft.set(text || undefined);
-    this.showPending({
-      id: PENDING,
-      userid: this.currentUserId,
-      message: this.textUtils.typedToHtml(text),
-      beep: beep === undefined ? '' : String(beep),
-      timestamp: this.timeUtils.timestamp(),
-    });
-    this.talk?.scrollToEnd();
-    try {
-      // Perhaps only the answer got lost.
-      await send().catch((error) => (error instanceof CoreNetworkError ? send() : Promise.reject(error)));
-      this.unsent = undefined;
-      this.hasArrived = true;
-      this.draft.set(this.newMessage || undefined);
-      // It stands in the chat with the next poll at the latest.
-      await this.fetchMessages().catch(() => undefined);
-      this.talk?.scrollToEnd();
-    } catch (error) {
-      this.showPending();
-      this.newMessage = [text, this.newMessage].filter(Boolean).join('\n');
-      this.domUtils.showErrorModal(error);
-    } finally {
-      this.sending = false;
-    }
+  /** Sends one message after the other: the site gives them their order. */
+  sendMessage(text: string, beep?: number | string): Promise<void> {
+    return (this.answered = this.answered.then(() => this.sendNow(text, beep)));
   }
 
   async showChatUsers(): Promise<void> {
@@ -228,6 +199,38 @@ export class AddonModChatChatPage implements OnDestroy, OnInit {
       void this.announcer.moveFocusTo(() => this.element.querySelector('textarea'));
     } else if (beepTo) {
       await this.sendMessage('', beepTo);
+    }
+  }
+
+  private async sendNow(text: string, beep?: number | string): Promise<void> {
+    const key = JSON.stringify([text, beep]);
+    const { callid } = (this.unsent = this.unsent?.key === key ? this.unsent : { key, callid: crypto.randomUUID() });
+    const send = (): Promise<number> =>
+      this.inSession(() => this.chats.sendMessage(this.sessionId, text, beep, callid, this.siteId));
+    const message: AddonModChatMessageRecord = {
+      id: PENDING,
+      userid: this.currentUserId,
+      message: this.textUtils.typedToHtml(text),
+      beep: beep === undefined ? '' : String(beep),
+      timestamp: this.timeUtils.timestamp(),
+    };
+    this.sending = true;
+    this.draft.set(text || undefined);
+    this.pending.push(message);
+    this.show();
+    this.talk?.scrollToEnd();
+    try {
+      // Perhaps only the answer got lost.
+      message.id = await send().catch((error) => (error instanceof CoreNetworkError ? send() : Promise.reject(error)));
+      this.unsent = undefined;
+      this.draft.set(this.newMessage || undefined);
+    } catch (error) {
+      this.pending.pop();
+      this.newMessage = [text, this.newMessage].filter(Boolean).join('\n');
+      this.domUtils.showErrorModal(error);
+    } finally {
+      this.sending = false;
+      this.show();
     }
   }
 
@@ -283,41 +286,33 @@ export class AddonModChatChatPage implements OnDestroy, OnInit {
     }
   }
 
-  private showPending(message?: AddonModChatMessageRecord): void {
-    this.pending = message;
-    this.hasArrived = false;
-    this.show();
-  }
-
-  private isPending({ userid, message, beep }: AddonModChatMessageRecord): boolean {
-    const { pending } = this;
-
-    return (
-      userid === this.currentUserId &&
-      (beep || '') === pending?.beep &&
-      toPlainText(message) === toPlainText(pending.message)
-    );
-  }
-
   private show(): void {
     const last = this.messages.at(-1);
-    // What is on its way may take the tail of the last one, and give it back.
+    this.pending = this.pending.filter(({ id }) => id === PENDING || !last || id > last.id);
+    // What the user has sent may take the tail of the last one, and give it back.
     const before = last && { ...last };
-    const pending = this.pending
-      ? this.helper.prepareMessages([{ ...this.pending }], before, this.currentUserId, this.courseId, this.siteId, () =>
-          this.zone.run(() => undefined),
-        )
-      : [];
+    const pending = this.helper.prepareMessages(
+      this.pending,
+      before,
+      this.currentUserId,
+      this.courseId,
+      this.siteId,
+      () => this.zone.run(() => undefined),
+    );
     this.shown = before ? [...this.messages.slice(0, -1), before, ...pending] : pending;
   }
 
   private async fetchNow(): Promise<void> {
-    const { hasArrived } = this;
     // Times are whole seconds: something may have been written in the last one after the site had answered.
     const { messages, chatnewlasttime } = await this.inSession(() =>
       this.chats.getLatestMessages(this.sessionId, Math.max(0, this.lastTime - 1), this.siteId),
     );
     const lastId = this.messages.at(-1)?.id ?? 0;
+    const isShown = (id: number): boolean => id <= lastId || this.pending.some((message) => message.id === id);
+    if (messages.some(({ id, userid }) => userid === this.currentUserId && !isShown(id))) {
+      // Only the answer to its sending tells that it stands there already.
+      await this.answered;
+    }
     const news = await this.chats.getMessagesUserData(
       messages.filter(({ id }) => id > lastId),
       this.courseId,
@@ -325,12 +320,12 @@ export class AddonModChatChatPage implements OnDestroy, OnInit {
     );
     this.lastTime = chatnewlasttime || this.lastTime;
     this.silentPolls = 0;
-    if (news.length || !this.isConnected || hasArrived) {
-      this.zone.run(() => this.take(news, hasArrived));
+    if (news.length || !this.isConnected) {
+      this.zone.run(() => this.take(news));
     }
   }
 
-  private take(news: AddonModChatMessageRecord[], hasArrived: boolean): void {
+  private take(news: AddonModChatMessageRecord[]): void {
     const isFirst = !this.messages.length;
     const added = this.helper.prepareMessages(
       news,
@@ -342,10 +337,6 @@ export class AddonModChatChatPage implements OnDestroy, OnInit {
     );
     this.isConnected = true;
     this.messages.push(...added);
-    // Its answer may come later than the message itself.
-    if (hasArrived || news.some((message) => this.isPending(message))) {
-      this.pending = undefined;
-    }
     this.show();
     if (!isFirst) {
       added

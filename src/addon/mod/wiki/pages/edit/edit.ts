@@ -86,7 +86,7 @@ export class AddonModWikiEditPage implements OnDestroy, OnInit {
   /** The site has the page. */
   readonly editing = !!this.pageId;
   readonly component = AddonModWikiProvider.COMPONENT;
-  /** Somebody else has saved the page since the user began. */
+  /** The page was saved elsewhere since the user began. */
   wrongVersionLock = false;
 
   private readonly course = inject(CoreCourseProvider);
