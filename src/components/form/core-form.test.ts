@@ -212,11 +212,12 @@ test('two people change one record, each file finds its field, and what was read
   await form.begin(start());
   form.value.title = 'Trio';
   form.noticeChanges();
-  await form.discard();
+  const discarding = form.discard();
   expect(form.value).toMatchObject({ title: 'Choir', room: 'C' });
 
   world.read = 2;
   form.value.title = 'Quartet';
+  await discarding;
   await form.save();
   expect(form.problem?.message).toBe('core.form.seenchanged');
   expect(world.plan.title).toBe('Choir');

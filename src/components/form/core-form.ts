@@ -460,10 +460,15 @@ export class CoreForm<Work extends object, Answer = any> {
 
   /** Gives up the changes that were never saved. */
   async discard(): Promise<void> {
+    const record = this.record!;
     this.stopTimer();
-    this.isDraftStored = true;
-    this.showAsSaved(await this.record!.discard());
-    this.problem = this.record!.item?.problem;
+    // Whoever types on at once begins with this.
+    this.showAsSaved(record.savedContent);
+    const left = await record.discard();
+    if (record === this.record && !this.isChanged) {
+      this.showAsSaved(left);
+      this.problem = record.item?.problem;
+    }
     this.holdItem();
   }
 
