@@ -112,8 +112,9 @@ export class CoreFormRecord<Work extends object> {
     return this.enqueue(async () => {
       const { start, localId, known } = this;
       await this.findItem();
-      if (localId && !known?.isSaved && this.item?.isSaved !== false) {
-        // What was begun here was finished elsewhere, or given up. This form goes on to the next.
+      const isFinished = this.item?.isSaved && !this.base;
+      if (localId && !known?.isSaved && (isFinished || !this.item)) {
+        // Something new that was begun here was finished elsewhere, or given up. This form goes on to the next.
         Object.assign(start.value, await start.next?.());
         await this.findNext();
       }

@@ -141,7 +141,7 @@ export class AddonCalendarEditEventPage implements DoCheck, OnInit {
     },
     // Once the site has a new one, it is read again under another id, and so for another form.
     isEdited: () => this.eventForm.isOpen && this.eventForm.value.eventid < 0 && this.eventForm.isInUse,
-    hasUnsaved: () => this.eventForm.isChanged,
+    hasUnsaved: () => this.eventForm.isInUse,
     errorMessage: 'addon.calendar.errorloadevent',
   });
 

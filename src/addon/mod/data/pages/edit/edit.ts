@@ -128,7 +128,7 @@ export class AddonModDataEditPage {
       return { data, fieldsArray, groupInfo, entry: answer?.entry, entryId };
     },
     onShown: (content) => void this.begin(content),
-    hasUnsaved: () => this.editForm.isChanged,
+    hasUnsaved: () => this.editForm.isInUse,
     errorMessage: 'addon.mod_data.errorloadingentry',
   });
 

@@ -112,6 +112,7 @@ export class AddonModFeedbackFormPage implements OnDestroy, OnInit {
     // The next page says so, with its buttons in sight.
     isQuiet: true,
     saved: (answer, { finish, page }) => (finish ? this.complete(!answer) : this.fetchFeedbackPageData(page)),
+    removed: () => this.form.close(),
     describe: (path, theirs): string | undefined => this.describeAnswer(path, theirs),
     canStillSave: async ({ siteId, preSets }) => {
       const { access, items } = await this.feedbacks.getFeedback(this.module.id, siteId, preSets);
@@ -342,7 +343,7 @@ export class AddonModFeedbackFormPage implements OnDestroy, OnInit {
           ]
         : [];
     });
-    this.form.problem = wrong.length ? { ...this.form.problem, fields: Object.fromEntries(wrong) } : undefined;
+    this.form.problem = { ...this.form.problem, fields: Object.fromEntries(wrong) };
     this.form.refusals += Number(!!wrong.length);
 
     return !wrong.length;

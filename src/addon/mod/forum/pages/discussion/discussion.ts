@@ -199,7 +199,7 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
       await this.forums.invalidateForum(this.cmId ?? 0, siteId);
     },
     onShown: (content) => this.show(content),
-    hasUnsaved: () => this.reply.form.isChanged,
+    hasUnsaved: () => this.reply.form.isInUse,
     errorMessage: 'addon.mod_forum.errorgetdiscussion',
   });
 

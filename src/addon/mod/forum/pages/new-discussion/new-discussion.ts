@@ -93,7 +93,7 @@ export class AddonModForumNewDiscussionPage implements OnInit {
       ]);
     },
     onShown: (content) => this.show(content),
-    hasUnsaved: () => this.form.isChanged,
+    hasUnsaved: () => this.form.isInUse,
     errorMessage: 'addon.mod_forum.errorgetforum',
   });
 

@@ -148,6 +148,7 @@ export class AddonModWorkshopAssessmentStrategyComponent implements CoreFormArou
     },
     onShown: (content) => this.show(content),
     reloadOn: [AddonModWorkshopProvider.ASSESSMENT_INVALIDATED],
+    hasUnsaved: () => this.form.isInUse,
     errorMessage: 'addon.mod_workshop.errorassessment',
   });
 

@@ -111,7 +111,7 @@ export class AddonModWorkshopAssessmentPage implements OnInit {
     },
     onShown: (content) => this.show(content),
     reloadOn: [AddonModWorkshopSyncProvider.AUTO_SYNCED, AddonModWorkshopProvider.ASSESSMENT_SAVED],
-    hasUnsaved: () => this.form.isChanged,
+    hasUnsaved: () => this.form.isInUse,
     errorMessage: 'addon.mod_workshop.errorassessment',
   });
 

@@ -106,7 +106,7 @@ export class AddonModWorkshopEditSubmissionPage implements OnInit {
     },
     invalidate: (siteId) => this.workshops.invalidateWorkshopData(this.module.id, siteId),
     onShown: (content) => this.show(content),
-    hasUnsaved: () => this.form.isChanged,
+    hasUnsaved: () => this.form.isInUse,
     errorMessage: 'addon.mod_workshop.errorsubmission',
   });
 

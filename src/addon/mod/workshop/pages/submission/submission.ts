@@ -168,7 +168,7 @@ export class AddonModWorkshopSubmissionPage implements OnInit {
       this.events.trigger(AddonModWorkshopProvider.ASSESSMENT_INVALIDATED, {}, siteId);
     },
     onShown: (content) => this.show(content),
-    hasUnsaved: () => this.evaluation.isChanged || !!this.assessmentForm?.form.isChanged,
+    hasUnsaved: () => this.evaluation.isInUse || !!this.assessmentForm?.form.isInUse,
     errorMessage: 'addon.mod_workshop.errorsubmission',
   });
 
