@@ -37,11 +37,18 @@ export function isMeant(
   return id === eventid || (all && !!repeatid && repeatid === original?.repeatid);
 }
 
-/** The events that a piece of work is about. What was new may be on the site by now, where a series has an id for each. */
-export function idsOf({ work: { eventid }, answer }: Pick<AddonCalendarPendingWork, 'work' | 'answer'>): number[] {
-  const { events = [] }: AddonCalendarSent = (eventid < 0 && answer) || {};
+type Sent = Pick<AddonCalendarPendingWork, 'work' | 'answer'>;
 
-  return events.length ? events.map(({ id }) => id) : [eventid];
+/** What the site has made of a new event, which it may have by now. */
+function madeOf({ work: { eventid }, answer }: Sent): AddonCalendarServerEvent[] {
+  return (eventid < 0 && (answer as AddonCalendarSent | undefined)?.events) || [];
+}
+
+/** The ids of the event that a piece of work is about. A series has one for each of its events once the site has it. */
+export function idsOf(item: Sent): number[] {
+  const made = madeOf(item);
+
+  return made.length ? made.map(({ id }) => id) : [item.work.eventid];
 }
 
 function applyOne(
@@ -66,8 +73,9 @@ function applyOne(
 
   const { data } = work;
   const ids = idsOf({ work, answer });
-  const { events: sent = [] }: AddonCalendarSent = (eventid < 0 && answer) || {};
-  const findKnown = (week: number) => events.find(({ id }) => id === ids[week]);
+  const made = madeOf({ work, answer });
+  // A list that was read before the site had it doesn't hold it.
+  const findKnown = (week: number) => events.find(({ id }) => id === ids[week]) ?? made[week];
   // The user may have moved it alone before: the site moves the others by what is left.
   const before = findKnown(0) ?? original;
   const others = events
@@ -94,8 +102,7 @@ function applyOne(
   return [
     ...others,
     ...Array.from({ length: count }, (_, week) => {
-      // A list that was read before the site had it doesn't hold it.
-      const known = findKnown(week) ?? sent[week];
+      const known = findKnown(week);
 
       return {
         ...changed,
