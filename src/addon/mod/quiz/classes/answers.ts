@@ -17,6 +17,11 @@ export function groupByQuestion(answers: CoreQuestionAnswers): Map<string, CoreQ
   );
 }
 
+/** The position in its attempt of the question to which a field or a button belongs. */
+export function slotOf(name: string): number {
+  return Number(/:(\d+)_/.exec(name)?.[1]);
+}
+
 export function answeredAt(prefix: string, answers: CoreQuestionAnswers): number {
   return Number(answers[prefix + TIME] ?? 0);
 }
@@ -83,8 +88,16 @@ export function hasGoneOn(
 }
 
 /** Not what the site and the application note beside an answer. */
-export function isContent(name: string): boolean {
+function isContent(name: string): boolean {
   return !/:[a-z]+$/.test(name) && !name.endsWith('-seen');
+}
+
+/** What the user has written. Choices and numbers have no words of their own. */
+export function textOf(answers: CoreQuestionAnswers): string {
+  return Object.entries(answers)
+    .filter(([name, value]) => isContent(name) && /\p{L}/u.test(value))
+    .map(([, value]) => value)
+    .join('\n\n');
 }
 
 /** Of how many questions the answer is among them. Texts that were only read have none. */

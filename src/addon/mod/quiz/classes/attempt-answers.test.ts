@@ -15,6 +15,8 @@ function create(
   form: () => CoreQuestionAnswers | undefined,
   work?: Partial<AddonModQuizWork>,
 ): AddonModQuizAttemptAnswers {
+  let time = 1000;
+
   return new AddonModQuizAttemptAnswers(
     {} as AddonModQuizRecord,
     {} as AddonModQuizAttemptRecord,
@@ -27,7 +29,7 @@ function create(
       restoreAnswers: () => undefined,
     } as never,
     { getItem: async () => work && { work } } as never,
-    () => 1000,
+    () => (time += 10),
   );
 }
 
@@ -44,41 +46,66 @@ it('a changed answer is newer than the one before on a device whose clock is beh
   expect(answeredAt(PREFIX, answers.unsent)).toBeGreaterThan(5001);
 });
 
-it('a question is as before when the site has what was sent from here, and not when it was answered or closed elsewhere', async () => {
-  const check = { [`${PREFIX}:sequencecheck`]: '1' };
-  const mine = { ...check, [`${PREFIX}answer`]: 'mine' };
-  for (const [later, isAsBefore] of [
-    [mine, true],
-    [check, false],
-    [{ ...check, [`${PREFIX}answer`]: 'theirs' }, false],
-    [undefined, false],
-  ] as const) {
-    let form: CoreQuestionAnswers | undefined = check;
-    const answers = create(() => form);
-    await answers.show([{ slot: 1 } as CoreQuestionRecord]);
-    answers.sent(mine);
-    form = later;
-    await answers.show([{ slot: 1 } as CoreQuestionRecord]);
-    expect(answers.isAsBefore(1), JSON.stringify(later)).toBe(isAsBefore);
-  }
+const CHECK = { [`${PREFIX}:sequencecheck`]: '1' };
+const MINE = { ...CHECK, [`${PREFIX}answer`]: 'mine', [`${PREFIX}:answered`]: '900' };
+const THEIRS = { ...CHECK, [`${PREFIX}answer`]: 'theirs' };
+
+it.each<[what: string, later: CoreQuestionAnswers | undefined, more: Partial<CoreQuestionRecord>, isChanged: boolean]>([
+  ['the site has what was sent from here', MINE, { answered: 900, state: 'complete' }, false],
+  ['it was answered elsewhere', THEIRS, { answered: 1011, state: 'complete' }, true],
+  ['the answer was checked elsewhere', MINE, { answered: 900, state: 'incorrect', mark: 0 }, true],
+  ['it was closed elsewhere', undefined, { answered: 900 }, true],
+])('a question is only drawn anew when it looks different: %s', async (_, later, more, isChanged) => {
+  let form: CoreQuestionAnswers | undefined = CHECK;
+  const answers = create(() => form);
+  await answers.show([{ slot: 1, state: 'notyetanswered' } as CoreQuestionRecord]);
+  answers.sent(MINE);
+  form = later;
+  const question = { slot: 1, ...more } as CoreQuestionRecord;
+  expect((await answers.show([question])).changed.has(1)).toBe(isChanged);
+  expect((await answers.show([question])).changed.size).toBe(0);
+});
+
+it('what another tab has written and not sent yet takes the place of what is shown, once', async () => {
+  const work: Partial<AddonModQuizWork> = { answers: {} };
+  const answers = create(() => CHECK, work);
+  const show = async () => [...(await answers.show([{ slot: 1 } as CoreQuestionRecord])).changed];
+  await show();
+  work.answers = { ...THEIRS, [`${PREFIX}:answered`]: '5001' };
+  expect([await show(), await show()]).toEqual([[1], []]);
 });
 
 it('an answer from here that arrives while its writer goes on is none from elsewhere', async () => {
-  let form: CoreQuestionAnswers = { [`${PREFIX}:sequencecheck`]: '1' };
+  let form: CoreQuestionAnswers = CHECK;
   const answers = create(() => form);
   await answers.show([{ slot: 1 } as CoreQuestionRecord]);
-  const times = [];
-  for (const text of ['Os', 'Osmosis']) {
+  const type = async (text: string): Promise<number> => {
     form = { ...form, [`${PREFIX}answer`]: text };
     await answers.read(() => ({}) as never);
-    times.push(answeredAt(PREFIX, answers.unsent));
-  }
-  form = { ...form, [`${PREFIX}answer`]: 'Os' };
-  for (const answered of [times[0], times[0] - 1]) {
-    await answers.show([{ slot: 1, answered } as CoreQuestionRecord]);
-    expect(answers.isAsBefore(1)).toBe(answered === times[0]);
-    form = { ...form, [`${PREFIX}answer`]: 'Diffusion' };
-  }
+
+    return answeredAt(PREFIX, answers.unsent);
+  };
+  const first = await type('Os');
+  const last = await type('Osmosis');
+  const read = async (text: string, answered: number) => {
+    form = { ...form, [`${PREFIX}answer`]: text };
+
+    return (await answers.show([{ slot: 1, number: 1, answered } as CoreQuestionRecord])).replaced;
+  };
+  expect(await read('Os', first)).toEqual([]);
+  expect(await read('Diffusion', (first + last) / 2)).toEqual([{ number: 1, text: 'Diffusion' }]);
+});
+
+it('a text in a question that takes no answers any more is given back', async () => {
+  let form: CoreQuestionAnswers | undefined = CHECK;
+  const answers = create(() => form);
+  await answers.show([{ slot: 1, number: 1 } as CoreQuestionRecord]);
+  form = MINE;
+  await answers.read(() => ({}) as never);
+  form = undefined;
+  expect((await answers.show([{ slot: 1, number: 1 } as CoreQuestionRecord])).left).toEqual([
+    { number: 1, text: 'mine' },
+  ]);
 });
 
 it.each([

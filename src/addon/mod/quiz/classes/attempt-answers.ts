@@ -8,16 +8,35 @@ import type {
 
 import { type AddonModQuizOfflineProvider, workOf } from '../providers/offline';
 import type { AddonModQuizAttemptRecord, AddonModQuizRecord } from '../server';
-import { answeredAt, groupByQuestion, isSameAnswer, mergeAnswers, withTime, withoutSent } from './answers';
+import { answeredAt, groupByQuestion, isSameAnswer, mergeAnswers, textOf, withTime, withoutSent } from './answers';
 
+/** A question that takes answers. */
 interface Shown {
   question: CoreQuestionRecord;
   prefix: string;
-  /** What the site has. */
+  /** What the site has, with the time of the answer. */
   saved: CoreQuestionAnswers;
-  /** It had the same when the question was read before. */
-  isAsBefore: boolean;
 }
+
+/** What the user has written in a question. */
+export interface AddonModQuizText {
+  /** Of the question. */
+  number?: number;
+  text: string;
+}
+
+/** What has become of the questions on a page since it was read before. */
+export interface AddonModQuizNews {
+  /** The slots of those that no longer look as the page shows them. */
+  changed: Set<number>;
+  /** What the site has from elsewhere, where the user has written something newer here. */
+  replaced: AddonModQuizText[];
+  /** What the user has written here in questions that take no answers any more. */
+  left: AddonModQuizText[];
+}
+
+/** States that only say whether there is an answer. */
+const OPEN = ['notyetanswered', 'invalid', 'complete'];
 
 /**
  * What was answered in an open attempt and is not on the site yet. It lies on the device too, with everything that was
@@ -49,61 +68,70 @@ export class AddonModQuizAttemptAnswers {
   }
 
   /**
-   * Whether the site has no answer to a question from elsewhere that it lacked before its page was read again, and still
-   * takes one.
-   */
-  isAsBefore(slot: number): boolean {
-    return this.shown.some(({ question, isAsBefore }) => question.slot === slot && isAsBefore);
-  }
-
-  /** The text that the site has for a question; nothing where the answer is no text. */
-  textOnSite(slot: number): string {
-    const { prefix, saved = {} } = this.shown.find(({ question }) => question.slot === slot) ?? {};
-    const text = String(saved[`${prefix}answer`] ?? '');
-
-    return /\p{L}/u.test(text) ? text : '';
-  }
-
-  /**
    * Takes over what the device knows, and lays it over questions that are about to be shown.
    *
-   * @param sent What the site has got since it gave the questions.
+   * @param sent What the site has got from this device, perhaps since it gave the questions.
    */
-  async show(questions: CoreQuestionRecord[], sent: CoreQuestionAnswers = {}): Promise<void> {
+  async show(questions: CoreQuestionRecord[], sent: CoreQuestionAnswers = {}): Promise<AddonModQuizNews> {
+    const before = new Map(this.shown.map((shown) => [shown.question.slot, shown]));
+    const typed = groupByQuestion(this.unsent);
     const { work } = (await this.offline.getItem(this.quiz.id, this.attempt.id, this.siteId)) ?? {};
     // A button is pressed once.
     const { [work?.button ?? '']: _, ...answers } = work?.answers ?? {};
     this.unsent = mergeAnswers(answers, this.unsent);
-    const groups = groupByQuestion(this.unsent);
+    const unsentGroups = groupByQuestion(this.unsent);
     const sentGroups = groupByQuestion(sent);
-    const before = new Map(this.shown.map((shown) => [shown.prefix, shown.saved]));
     const outdated: CoreQuestionAnswers = {};
+    const changed = new Set<number>();
+    const replaced: AddonModQuizText[] = [];
 
     this.shown = questions.flatMap((question) => {
       const prefix = this.helper.getPrefix(question);
+      const earlier = before.get(question.slot);
       if (prefix === undefined) {
+        if (earlier) {
+          changed.add(question.slot);
+        }
+
         return [];
       }
-      let saved = this.helper.getSavedAnswers(question);
+      let saved = withTime(prefix, this.helper.getSavedAnswers(question), question.answered ?? 0);
       const newer = sentGroups.get(prefix);
-      if (newer && answeredAt(prefix, newer) > (question.answered ?? 0)) {
+      if (newer && isLater(prefix, newer, saved)) {
         this.helper.restoreAnswers(question, newer);
         question.answered = answeredAt(prefix, newer);
         saved = newer;
       }
-      const unsent = groups.get(prefix);
-      const { answered = 0 } = question;
-      if (unsent && answeredAt(prefix, unsent) > answered) {
+      const unsent = unsentGroups.get(prefix);
+      const counts = unsent && isLater(prefix, unsent, saved) ? unsent : saved;
+      if (counts === unsent) {
         this.helper.restoreAnswers(question, unsent);
-      } else if (unsent && answeredAt(prefix, unsent) < answered) {
-        Object.assign(outdated, withTime(prefix, {}, answered));
+      } else if (unsent && isLater(prefix, saved, unsent)) {
+        Object.assign(outdated, saved);
       }
 
-      const isAsBefore = this.given.has(prefix + answered) || isSameAnswer(before.get(prefix) ?? {}, saved);
+      if (
+        !earlier ||
+        isNews(prefix, counts, typed.get(prefix) ?? earlier.saved) ||
+        resultOf(question) !== resultOf(earlier.question)
+      ) {
+        changed.add(question.slot);
+      }
+      const isFromHere = this.given.has(prefix + answeredAt(prefix, saved));
+      if (earlier && counts === unsent && !isFromHere && isNews(prefix, saved, earlier.saved)) {
+        replaced.push({ number: question.number, text: textOf(saved) });
+      }
 
-      return [{ question, prefix, saved, isAsBefore }];
+      return [{ question, prefix, saved }];
     });
     this.unsent = withoutSent(this.unsent, outdated);
+    this.shown.forEach(({ question }) => before.delete(question.slot));
+    const left = [...before.values()].map(({ question: { number }, prefix }) => ({
+      number,
+      text: textOf(typed.get(prefix) ?? {}),
+    }));
+
+    return { changed, replaced, left };
   }
 
   /**
@@ -178,4 +206,18 @@ export class AddonModQuizAttemptAnswers {
     this.unsent = withoutSent(this.unsent, answers);
     this.shown.forEach((shown) => (shown.saved = groups.get(shown.prefix) ?? shown.saved));
   }
+}
+
+function isLater(prefix: string, answers: CoreQuestionAnswers, others: CoreQuestionAnswers): boolean {
+  return answeredAt(prefix, answers) > answeredAt(prefix, others);
+}
+
+/** Whether a question was answered again in other words. Some fields have another value each time the site gives them. */
+function isNews(prefix: string, answers: CoreQuestionAnswers, known: CoreQuestionAnswers): boolean {
+  return isLater(prefix, answers, known) && !isSameAnswer(answers, known);
+}
+
+/** What came of an answer, as far as the user may know it. */
+function resultOf({ state = 'complete', mark }: CoreQuestionRecord): string {
+  return `${OPEN.includes(state) ? '' : state} ${mark ?? ''}`;
 }

@@ -18,7 +18,7 @@ test('that answers wait on the device is told once, when no dialog is open and n
   const autoSave = new AddonModQuizAutoSave(
     document.body,
     'button',
-    { store: async () => false, save: async () => false, isNearlyOver: () => false },
+    { store: async () => false, save: async () => false, isNearlyOver: () => false, comeBack: () => undefined },
     services.get(CoreLoggerProvider),
     { openPopover } as Partial<CoreNavigatorProvider> as CoreNavigatorProvider,
     services.get(NgZone),

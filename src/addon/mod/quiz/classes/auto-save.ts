@@ -15,12 +15,17 @@ export interface AddonModQuizAutoSaveActions {
   save(): Promise<boolean>;
   /** So close to the end nothing is saved in between any more. */
   isNearlyOver(): boolean;
+  /** The user is here again, and may have gone on elsewhere meanwhile. */
+  comeBack(): void;
 }
 
 /** In milliseconds: how often questions that the user is working on are looked at, and for how long after the last key. */
 const CHECK_CHANGES_INTERVAL = 300;
 const SETTLING = 700;
 const EVENTS = ['input', 'change', 'click', 'keyup'];
+const SIGNS = ['keydown', 'pointerdown', 'pointermove'];
+/** In milliseconds: nobody goes on with an attempt on another device, and comes back to this one, in less. */
+const PAUSE = 30000;
 export const QUESTION_ID = 'addon-mod_quiz-question-';
 
 /**
@@ -36,6 +41,7 @@ export class AddonModQuizAutoSave {
   private autoSaveTimeout?: ReturnType<typeof setTimeout>;
   private quiz?: AddonModQuizRecord;
   private popoverShown = false;
+  private lastSign = 0;
   private saving = Promise.resolve();
   private hidePopover = (): void => undefined;
 
@@ -64,6 +70,8 @@ export class AddonModQuizAutoSave {
       this.quiz = quiz;
       this.zone.runOutsideAngular(() => {
         EVENTS.forEach((name) => this.page.addEventListener(name, this.touch));
+        this.lastSign = performance.now();
+        SIGNS.forEach((name) => this.page.addEventListener(name, this.noteSign));
         document.addEventListener('visibilitychange', this.leave);
       });
     }
@@ -73,6 +81,7 @@ export class AddonModQuizAutoSave {
   stopCheckChangesProcess(): void {
     this.quiz = undefined;
     EVENTS.forEach((name) => this.page.removeEventListener(name, this.touch));
+    SIGNS.forEach((name) => this.page.removeEventListener(name, this.noteSign));
     document.removeEventListener('visibilitychange', this.leave);
     clearInterval(this.checkChangesInterval);
     this.checkChangesInterval = undefined;
@@ -158,6 +167,15 @@ export class AddonModQuizAutoSave {
       this.touched.set(Number(id.slice(QUESTION_ID.length)), performance.now());
       this.checkChangesInterval ??= setInterval(() => void this.checkChanges(), CHECK_CHANGES_INTERVAL);
     }
+  };
+
+  /** A computer may stay in front while its user writes on a phone. */
+  private readonly noteSign = (): void => {
+    const now = performance.now();
+    if (now - this.lastSign > PAUSE) {
+      this.zone.run(() => this.actions.comeBack());
+    }
+    this.lastSign = now;
   };
 
   /** A phone may stop the timers of an application that nobody looks at, or end it. */

@@ -4,11 +4,7 @@ import { isRefusal } from '@classes/errors';
 import type { CoreCourseAttemptClock } from '@core/course/classes/attempt-clock';
 import { embeddedFiles } from '@core/course/classes/embedded-files';
 import { CoreQuestionHelperProvider } from '@core/question/providers/helper';
-import type {
-  CoreQuestionAnswers,
-  CoreQuestionBehaviourButton,
-  CoreQuestionSequenceCheck,
-} from '@core/question/server';
+import type { CoreQuestionAnswers, CoreQuestionBehaviourButton } from '@core/question/server';
 import { CoreAppProvider } from '@providers/app';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreFilepoolProvider } from '@providers/filepool';
@@ -31,17 +27,17 @@ import type {
   AddonModQuizSummaryQuestion,
 } from '../server';
 import { lastAnsweredAt, refreshAnswers, withoutSent } from './answers';
-import { AddonModQuizAttemptAnswers } from './attempt-answers';
+import { AddonModQuizAttemptAnswers, type AddonModQuizNews } from './attempt-answers';
 
 /** Gives the element that shows a question; nothing for one that needn't be looked at. */
 export type AddonModQuizHostOf = (slot: number) => Element | null | undefined;
+
+export type AddonModQuizPage = AddonModQuizAttemptDataRecord & { page: number };
 
 /** What happens between an open attempt and the site: questions come from there, and answers go there. */
 export class AddonModQuizSitting {
   /** The attempt has gone on elsewhere since its page was loaded. */
   isOvertaken = false;
-  /** The page may be older than what the site has: it is a stored one, or the user was away. */
-  isStandIn = false;
   /** Whether the site has got what was sent last, however long that takes. */
   lastSending: Promise<boolean> = Promise.resolve(true);
 
@@ -90,18 +86,9 @@ export class AddonModQuizSitting {
     return !this.answers.isEmpty;
   }
 
-  /** Whether there is an answer to a question that the site doesn't have. */
-  hasAnswer(check?: CoreQuestionSequenceCheck): boolean {
-    return this.answers.has(check);
-  }
-
-  /** Whether the site has no other answer to a question than before its page was read again, and still takes one. */
-  isAsBefore(slot: number): boolean {
-    return this.answers.isAsBefore(slot);
-  }
-
-  textOnSite(slot: number): string {
-    return this.answers.textOnSite(slot);
+  /** Whether the site doesn't have an answer that was given since then, in milliseconds on its clock. */
+  hasUnsentSince(time: number): boolean {
+    return lastAnsweredAt(this.answers.unsent) >= time;
   }
 
   /** Stores the pages that the user hasn't seen yet, where the quiz lets them be answered without a connection. */
@@ -137,30 +124,35 @@ export class AddonModQuizSitting {
     return quiz.isSequential ? Math.max(attempt.currentpage, page, waiting ?? 0) : (waiting ?? attempt.currentpage);
   }
 
+  /** A page with what was answered on it, here or elsewhere. See `readPage`. */
+  async getPage(page: number, source?: 'site'): Promise<AddonModQuizPage> {
+    const data = await this.readPage(page, source);
+    await this.show(data);
+
+    return data;
+  }
+
   /**
-   * A page with what was answered on it, here or elsewhere. Where nobody goes back it may be a later one than was asked for.
+   * Where nobody goes back it may be a later page than was asked for.
    *
-   * @param isNeeded A stored copy won't do.
-   * @param beforeShown Keeps what was typed while the site was asked.
+   * @param source Where it has to come from. Otherwise a stored copy stands in for a site that can't be reached.
    */
-  async getPage(
-    page: number,
-    isNeeded = false,
-    beforeShown?: () => Promise<unknown>,
-  ): Promise<AddonModQuizAttemptDataRecord & { page: number }> {
-    const { attempt, quiz, answers } = this;
-    const read = async (wanted: number): Promise<AddonModQuizAttemptDataRecord & { page: number }> => ({
+  async readPage(page: number, source?: 'site' | 'device'): Promise<AddonModQuizPage> {
+    const { attempt, quiz } = this;
+    const isStored = source === 'device' || (!source && !this.app.isOnline());
+    const read = async (wanted: number): Promise<AddonModQuizPage> => ({
       ...(await this.quizProvider.getAttemptData(
         attempt.id,
         wanted,
         this.preflightData,
-        !isNeeded && !this.app.isOnline(),
-        isNeeded,
+        isStored,
+        source === 'site',
         this.siteId,
       )),
       page: wanted,
     });
-    const data = await read(page).catch(async (error) => {
+
+    return read(page).catch(async (error) => {
       if (!quiz.isSequential || !isRefusal(error)) {
         throw error;
       }
@@ -175,17 +167,20 @@ export class AddonModQuizSitting {
 
       return read(Math.max(currentpage, page));
     });
-    await beforeShown?.();
+  }
+
+  /** Takes over a page that is about to be shown, and lays what was answered since over it. */
+  async show(data: AddonModQuizPage): Promise<AddonModQuizNews> {
+    const { attempt, answers } = this;
     await this.loadPlace();
-    const sent = await this.getSentSince(data);
-    await answers.show(data.questions, sent);
+    const sent = await this.sent.get(attempt.id, this.siteId);
+    const news = await answers.show(data.questions, sent);
     this.clock.ensureNotBefore(Math.max(attempt.timestart * 1000, lastAnsweredAt({ ...sent, ...answers.unsent })));
     this.isOvertaken = false;
-    this.isStandIn = !data.timenow;
     this.adoptProgress(data);
     await this.keepPlace({ page: data.page });
 
-    return data;
+    return news;
   }
 
   /** Asks the site whether the attempt is over. Nothing when that can't be known. */
@@ -212,7 +207,9 @@ export class AddonModQuizSitting {
   async loadSummary(): Promise<void> {
     const summary = await this.quizProvider.getAttemptSummary(this.attempt.id, this.siteId);
     this.adoptProgress(summary);
-    const sent = refreshAnswers(await this.getSentSince(summary), summary.questions);
+    // A stored copy may lack them.
+    const known = summary.timenow ? {} : await this.sent.get(this.attempt.id, this.siteId);
+    const sent = refreshAnswers(known, summary.questions);
     this.summary = summary.questions.map((question) =>
       question.number && question.sequencecheck && question.sequencecheck.name in sent
         ? { ...question, state: 'complete', status: this.translate.instant('addon.mod_quiz.answered') }
@@ -345,11 +342,6 @@ export class AddonModQuizSitting {
     }
 
     return !!answers && !Object.keys(withoutSent(answers, await this.sent.get(this.attempt.id, this.siteId))).length;
-  }
-
-  /** The answers that a stored copy may lack. */
-  private async getSentSince({ timenow }: AddonModQuizProgress): Promise<CoreQuestionAnswers> {
-    return timenow ? {} : this.sent.get(this.attempt.id, this.siteId);
   }
 }
 

@@ -96,6 +96,28 @@ test('lost answers of the site start no second attempt, cost no try and call no 
   expect(attemptsAt(site.world)).toHaveLength(1);
 });
 
+test('a button whose result gets lost on its way costs no second try, and calls nobody elsewhere', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  await openCourse(COURSE);
+  await begin(app, 'Try until it is right');
+  const check = question(app, 1).getByRole('button', { name: 'Check' });
+  await question(app, 1).getByRole('radio', { name: 'Glucose' }).check();
+  site.faults.set('mod_quiz_get_attempt_data', { kind: 'drop' });
+  await check.click();
+  await expect(question(app, 1)).toContainText('The site is still looking at your answer.');
+  await check.click({ force: true, timeout: 1000 }).catch(() => undefined);
+
+  site.faults.clear();
+  await expect(question(app, 1)).toContainText('Mark 0 out of 1');
+  await expect(app.getByText('You have gone on with this attempt elsewhere.')).toBeHidden();
+  await question(app, 1).getByRole('radio', { name: 'Oxygen' }).check();
+  await check.click();
+  await expect(question(app, 1)).toContainText('Mark 0.67 out of 1');
+});
+
 test('a site that takes long to check an answer costs neither the result nor what is typed meanwhile', async ({
   app,
   site,
@@ -245,7 +267,7 @@ async function answerElsewhere(site: PracticeSite, answer = 'Osmosis'): Promise<
   });
 }
 
-test('an attempt that went on in another tab comes back with the answers that count', async ({
+test('an attempt that went on in another tab comes back with the answers that count, and the cursor where it was', async ({
   app,
   site,
   openCourse,
@@ -254,7 +276,9 @@ test('an attempt that went on in another tab comes back with the answers that co
   await begin(app, 'For the train');
   const answer = question(app, 2).getByLabel('Answer');
   await answer.fill('Diffusion');
-  await expectStored(app, 'Diffusion');
+  const own = question(app, 1).getByRole('radio', { name: 'Oxygen' });
+  await own.check();
+  await expectStored(app, ':1_answer\\":\\"1');
   const second = await app.context().newPage();
   await second.goto(app.url());
   await second.getByRole('button', { name: 'Use it here' }).click();
@@ -263,6 +287,54 @@ test('an attempt that went on in another tab comes back with the answers that co
   await answerElsewhere(site);
   await app.getByRole('button', { name: 'Use it here' }).click();
   await expect(answer).toHaveValue('Osmosis');
+  await expect(own).toBeFocused();
+});
+
+test('a computer that stays in front follows the phone, and gives back a long text that the phone never saw', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  await app.clock.install();
+  await openCourse(COURSE);
+  await begin(app, 'For the train');
+  const answer = question(app, 2).getByLabel('Answer');
+  await answer.fill('The water moves to the salt');
+  await expectStored(app, 'to the salt');
+  await answerElsewhere(site, 'Salt');
+  site.world.pass(31);
+  await app.clock.fastForward(31000);
+  await answer.hover();
+  await expect(app.getByRole('alertdialog')).toContainText('The water moves to the salt');
+  await app.getByRole('button', { name: 'OK' }).click();
+  await expect(answer).toHaveValue('Salt');
+  await expect(answer).toBeFocused();
+
+  // Whoever has nothing new to say doesn't wait for the page that they leave.
+  await next(app);
+  await expect(question(app, 3)).toBeVisible();
+  await app.clock.fastForward(31000);
+  const release = site.hold('mod_quiz_get_attempt_data');
+  await question(app, 3).hover();
+  await next(app);
+  await expect(player(app).getByText('Summary of your attempt')).toBeVisible();
+  release();
+});
+
+test('a long text on a page that was left elsewhere for good is given back', async ({ app, site, openCourse }) => {
+  await app.clock.install();
+  await openCourse(COURSE);
+  await begin(app, 'Page by page');
+  await next(app);
+  await question(app, 2).getByLabel('Answer').fill('The water moves to the salt');
+  await expectStored(app, 'to the salt');
+  const [{ id: attemptid }] = attemptsAt(site.world);
+  await site.callAs('mina', 'mod_quiz_get_attempt_data', { attemptid, page: 2, preflightdata: {} });
+
+  await app.clock.fastForward(31000);
+  await question(app, 2).hover();
+  await expect(question(app, 3)).toBeVisible();
+  await expect(app.getByRole('alertdialog')).toContainText('The water moves to the salt');
 });
 
 test('a stored page that stood in for a slow site shows what was answered elsewhere once the site can be reached', async ({

@@ -12,6 +12,7 @@ import { AddonModQuizModule } from '../quiz.module';
 import type { AddonModQuizAttemptRecord, AddonModQuizRecord } from '../server';
 import { AddonModQuizOfflineProvider, workOf } from './offline';
 import { AddonModQuizProvider } from './quiz';
+import { AddonModQuizSyncProvider } from './sync';
 
 test(
   'whatever goes wrong, the site has the answer that was given last to each question',
@@ -102,6 +103,42 @@ test('choices that the site refuses for a changed password stay, and go out with
   expect(questions[0].response['answer']).toBe('1');
   // Who was refused hands in anew.
   expect(timefinish).toBe(0);
+  await site.stop();
+});
+
+test('a long text that gives way to a later answer from elsewhere is given back to its writer once', async () => {
+  const site = await PracticeSite.start({ content: ['addon/mod/quiz'] });
+  const services = createServices();
+  services.get(CoreFeaturesProvider).add([AddonModQuizModule]);
+  await services.get(CoreSitesProvider).newSite(site.url, site.createToken(site.world.getUser('mina')!));
+  const { module, course } = site.world.getModule(quizNamed(site, 'For the train'))!;
+  const quiz = { id: module.instance, course: course.id, name: module.name } as AddonModQuizRecord;
+  const { attempt } = await services.get(AddonModQuizProvider).startAttempt(quiz.id, {});
+  const given = (slot: number, answer: string, time: number) => {
+    const prefix = `q${attempt.uniqueid}:${slot}_`;
+
+    return withTime(prefix, { [`${prefix}:sequencecheck`]: '1', [`${prefix}answer`]: answer }, time);
+  };
+  // A draft is no step of the attempt, so nothing is refused.
+  const data = given(2, 'Short.', 2);
+  await site.callAs('mina', 'mod_quiz_save_attempt', { attemptid: attempt.id, data, preflightdata: {} });
+  const answers = { ...given(2, 'Small cells have a lot of surface.', 1), ...given(4, 'Osmosis moves the water.', 1) };
+  await services.get(AddonModQuizOfflineProvider).keep({ ...workOf(quiz, attempt), answers });
+
+  // The connection breaks in between.
+  site.faults.set('mod_quiz_get_attempt_summary', { kind: 'drop' });
+  const sync = services.get(AddonModQuizSyncProvider);
+  await sync.sync(quiz.id).catch(() => undefined);
+  site.faults.clear();
+  const { warnings } = await sync.sync(quiz.id);
+  expect(warnings).toEqual([expect.stringContaining('a lot of surface')]);
+  expect((await sync.sync(quiz.id)).warnings).toEqual([]);
+  expect(attemptsAt(site.world)[0].questions.map(({ response }) => response['answer'])).toEqual([
+    undefined,
+    'Short.',
+    undefined,
+    'Osmosis moves the water.',
+  ]);
   await site.stop();
 });
 

@@ -1,20 +1,34 @@
 import { Injectable, inject } from '@angular/core';
 
-import { CoreRefusedError, CoreWSError } from '@classes/errors';
+import { CoreRefusedError, CoreWSError, isRefusal } from '@classes/errors';
 import type { CoreSiteEvent } from '@classes/events';
 import { CoreCoursePreflightProvider } from '@core/course/providers/preflight';
 import { CoreEventsProvider } from '@providers/events';
+import { CoreFilterProvider } from '@providers/filter/filter';
 import type { CoreOfflineSending } from '@providers/offline/queue';
 import { type CoreOfflineDescription, CoreSyncBaseProvider } from '@providers/offline/sync-base';
 
-import { countAnswers, hasGoneOn, isContent, refreshAnswers } from '../classes/answers';
-import type { AddonModQuizProgress } from '../server';
+import {
+  answeredAt,
+  countAnswers,
+  groupByQuestion,
+  hasGoneOn,
+  refreshAnswers,
+  slotOf,
+  textOf,
+} from '../classes/answers';
+import type { AddonModQuizText } from '../classes/attempt-answers';
+import type { AddonModQuizProgress, AddonModQuizRecord } from '../server';
 import { type AddonModQuizWork, AddonModQuizOfflineProvider } from './offline';
 import { AddonModQuizProvider } from './quiz';
 import { AddonModQuizSentProvider } from './sent';
 
 const OUT_OF_SEQUENCE = 'submissionoutofsequencefriendlymessage';
 const CLOSED = 'attemptalreadyclosed';
+/** In letters: a shorter text is soon written again. */
+const LONG = 20;
+/** In milliseconds: nobody answers a question here and then elsewhere in less. */
+const MOMENT = 10000;
 
 /** Sends what was done in attempts. */
 @Injectable({ providedIn: 'root' })
@@ -24,13 +38,18 @@ export class AddonModQuizSyncProvider extends CoreSyncBaseProvider<AddonModQuizW
 
   protected readonly offline = inject(AddonModQuizOfflineProvider);
   private readonly events = inject(CoreEventsProvider);
+  private readonly filters = inject(CoreFilterProvider);
   private readonly preflight = inject(CoreCoursePreflightProvider);
   private readonly quizzes = inject(AddonModQuizProvider);
   private readonly sent = inject(AddonModQuizSentProvider);
 
   async send(work: AddonModQuizWork, sending: CoreOfflineSending): Promise<void> {
     const { site, siteId } = sending;
-    const progress = await this.sendAnswers(work, sending);
+    const [progress, outdated] = await Promise.all([this.sendAnswers(work, sending), this.findOutdated(work, sending)]);
+    if (outdated.length) {
+      await this.keepTexts({ id: work.quizid, name: work.name }, outdated, siteId);
+      this.events.trigger(AddonModQuizSyncProvider.OVERTAKEN, { attemptId: work.attemptid }, siteId);
+    }
     const { state } = progress?.attempt ?? {};
     if (state === AddonModQuizProvider.ATTEMPT_FINISHED || state === AddonModQuizProvider.ATTEMPT_ABANDONED) {
       await Promise.all([
@@ -51,6 +70,45 @@ export class AddonModQuizSyncProvider extends CoreSyncBaseProvider<AddonModQuizW
       const next = { timeup: true, isLeft: true, finish: !!work.timeup };
       await this.offline.keep({ ...work, ...next, answers: {}, button: undefined }, {}, siteId);
     }
+  }
+
+  /** Keeps long texts for their writer, who has gone on elsewhere: the site doesn't have them. */
+  async keepTexts(
+    { id, name }: Pick<AddonModQuizRecord, 'id' | 'name'>,
+    texts: AddonModQuizText[],
+    siteId: string,
+  ): Promise<void> {
+    for (const { number, text } of texts) {
+      const plain = this.filters.plain(text, false).trim();
+      if (plain.length >= LONG) {
+        const reason = this.translate.instant('addon.mod_quiz.answeredlater', { $a: number });
+        await this.syncProvider.addWarning(this.component, id, [name, reason, plain].join('\n\n'), siteId);
+      }
+    }
+  }
+
+  /** The texts that the site passes over without a word, because the same question was answered later elsewhere. */
+  private async findOutdated(
+    { attemptid, answers }: AddonModQuizWork,
+    { site }: CoreOfflineSending,
+  ): Promise<AddonModQuizText[]> {
+    const texts = [...groupByQuestion(answers)]
+      .map(([prefix, group]) => ({ slot: slotOf(prefix), text: textOf(group), time: answeredAt(prefix, group) }))
+      .filter(({ text, time }) => text.length >= LONG && site.now() - time > MOMENT);
+    if (!texts.length) {
+      return [];
+    }
+    const { questions } = await site.call('mod_quiz_get_attempt_summary', { attemptid }).catch((error) => {
+      if (isRefusal(error)) {
+        // It says nothing of the answers.
+        return { questions: [] };
+      }
+      throw error;
+    });
+
+    return questions.flatMap(({ slot, number, answered = 0 }) =>
+      texts.filter((given) => given.slot === slot && given.time < answered).map(({ text }) => ({ number, text })),
+    );
   }
 
   /** @returns What the site says; nothing when it had everything. */
@@ -106,13 +164,9 @@ export class AddonModQuizSyncProvider extends CoreSyncBaseProvider<AddonModQuizW
    * one is ever dropped.
    */
   describe({ name, courseid, cmid, answers, finish, timeup }: AddonModQuizWork): CoreOfflineDescription {
-    const words = Object.entries(answers)
-      .filter(([field, value]) => isContent(field) && /\p{L}/u.test(value))
-      .map(([, value]) => value);
-
     const count = countAnswers(answers);
     const text =
-      words.join('\n\n') ||
+      textOf(answers) ||
       (count && this.translate.instant('addon.mod_quiz.answercount', { $a: count })) ||
       (finish || timeup ? this.translate.instant('addon.mod_quiz.finishedoffline') : '');
 

@@ -15,7 +15,7 @@ import { IonFooter } from '@ionic/angular/ion-footer';
 import { IonHeader } from '@ionic/angular/ion-header';
 import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
-import { fromEvent } from 'rxjs';
+import { filter, fromEvent, merge } from 'rxjs';
 
 import { CoreNetworkError, type CoreWSError, isRefusal } from '@classes/errors';
 import { CoreComponentsModule } from '.@components/components.module';
@@ -23,7 +23,7 @@ import { CoreCourseAttemptClock } from '@core/course/classes/attempt-clock';
 import { CoreCourseAttemptFrame } from '@core/course/classes/attempt-frame';
 import { CoreQuestionDelegate } from '@core/question/providers/delegate';
 import { CoreQuestionHelperProvider } from '@core/question/providers/helper';
-import type { CoreQuestionBehaviourButton, CoreQuestionRecord, CoreQuestionSequenceCheck } from '@core/question/server';
+import type { CoreQuestionBehaviourButton, CoreQuestionRecord } from '@core/question/server';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CORE_FORM_AROUND } from '@directives/form-draft';
 import { CorePipesModule } from '.@pipes/pipes.module';
@@ -37,12 +37,15 @@ import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CoreNavParams } from '@providers/nav/page-view';
 import { CoreOfflineQueue } from '@providers/offline/queue';
+import { CoreSyncProvider } from '@providers/sync';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
-import { untilKeysRest } from '@providers/utils/typing';
+import { isTyping, untilKeysRest } from '@providers/utils/typing';
 
 import { AddonModQuizAutoSave, QUESTION_ID } from '../../classes/auto-save';
-import { AddonModQuizSitting, type AddonModQuizStep } from '../../classes/sitting';
+import { slotOf } from '../../classes/answers';
+import type { AddonModQuizNews } from '../../classes/attempt-answers';
+import { AddonModQuizSitting, type AddonModQuizPage, type AddonModQuizStep } from '../../classes/sitting';
 import { AddonModQuizArrowsComponent } from '../../components/arrows/arrows';
 import { AddonModQuizQuestionComponent, findQuestionTitle } from '../../components/question/question';
 import { AddonModQuizSummaryComponent } from '../../components/summary/summary';
@@ -50,6 +53,7 @@ import { AddonModQuizWaitingComponent } from '../../components/waiting/waiting';
 import { AddonModQuizAccessRuleDelegate } from '../../providers/access-rules-delegate';
 import { AddonModQuizHelperProvider, type AddonModQuizOpening } from '../../providers/helper';
 import { AddonModQuizProvider, PATIENCE } from '../../providers/quiz';
+import { AddonModQuizSyncProvider } from '../../providers/sync';
 import type {
   AddonModQuizAttemptRecord,
   AddonModQuizNavigationEntry,
@@ -72,6 +76,9 @@ declare module '@classes/pages' {
 
 const SUMMARY = -1;
 const NO_PAGE = -2;
+/** In milliseconds. */
+const NEXT_TRY = 5000;
+const FIELDS = 'input:not([type=hidden]), textarea, select, button, [contenteditable="true"]';
 
 /**
  * What the page shows: nothing yet but a button to begin, the attempt on its way, its questions, or all answers before they
@@ -141,7 +148,9 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
   private readonly questionDelegate = inject(CoreQuestionDelegate);
   private readonly questionHelper = inject(CoreQuestionHelperProvider);
   private readonly quizProvider = inject(AddonModQuizProvider);
+  private readonly quizSync = inject(AddonModQuizSyncProvider);
   private readonly rules = inject(AddonModQuizAccessRuleDelegate);
+  private readonly sync = inject(CoreSyncProvider);
   private readonly translate = inject(CoreTranslateProvider);
   private readonly zone = inject(NgZone);
 
@@ -164,6 +173,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
       store: (slots) => this.sitting!.store((slot) => (slots.has(slot) ? this.hostOf(slot) : undefined)),
       save: () => this.saveDraft(),
       isNearlyOver: () => this.quizProvider.isAttemptTimeNearlyOver(this.clock.end, this.clock.now() / 1000),
+      comeBack: () => void this.comeBack(),
     },
     inject(CoreLoggerProvider),
     this.navigator,
@@ -172,14 +182,26 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
   private readonly frame = new CoreCourseAttemptFrame(this.component, this.quizId, this.siteId);
   private readonly observers = [
     this.autoSave.onError().subscribe((failed) => (this.saveFailed = failed)),
-    this.app.onlineChanges.subscribe((isOnline) => isOnline && void this.takeUpAgain()),
-    this.frame.returns.subscribe(() => void this.returnFromOtherTab()),
-    fromEvent(document, 'visibilitychange').subscribe(() => !document.hidden && void this.takeUpAgain()),
+    this.frame.returns.subscribe(() => void this.comeBack(['device', 'site'])),
+    merge(
+      this.app.onlineChanges.pipe(filter((isOnline) => isOnline)),
+      fromEvent(document, 'visibilitychange').pipe(filter(() => !document.hidden)),
+    ).subscribe(() => void this.comeBack()),
   ];
   private readonly answering = [CoreEventsProvider.SESSION_RENEWED, CoreEventsProvider.SITE_ANSWERS_AGAIN].map((name) =>
-    this.events.on(name, () => this.sendUnsentAnswers(), this.siteId),
+    this.events.on(name, () => void this.comeBack(), this.siteId),
+  );
+  private readonly overtaken = this.events.on(
+    AddonModQuizSyncProvider.OVERTAKEN,
+    () => void this.tellOfTexts(),
+    this.siteId,
   );
   private sitting?: AddonModQuizSitting;
+  /** When the page has begun to follow the attempt, in milliseconds on the site's clock. */
+  private cameBackAt = 0;
+  private following = Promise.resolve();
+  /** What the user has done on the page: it is newer than one that was being read meanwhile. */
+  private steps = 0;
   private forceLeave = false;
 
   get quiz(): AddonModQuizRecord | undefined {
@@ -235,7 +257,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     this.forceLeave = true;
     this.autoSave.stopCheckChangesProcess();
     this.observers.forEach((observer) => observer.unsubscribe());
-    this.answering.forEach((observer) => observer.off());
+    [...this.answering, this.overtaken].forEach((observer) => observer.off());
   }
 
   /** Begins an attempt, or goes on with the one that is open. */
@@ -264,27 +286,19 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
 
   /** A button such as "Check": the site does its work and draws the question anew. */
   async behaviourButtonClicked(button: CoreQuestionBehaviourButton): Promise<void> {
-    const slot = Number(/:(\d+)_/.exec(button.name)?.[1]);
+    const slot = slotOf(button.name);
+    const question = this.questions.find((candidate) => candidate.slot === slot);
     try {
-      const isSent = await this.alone('core.sending', async () => {
-        if (!(await this.processAttempt({ button }))) {
-          return false;
+      const isPressed = await this.alone('core.sending', async () => {
+        // What came of the same button before may only show now. Pressed again, it could cost a try.
+        const isSame = !!question && this.questions.includes(question);
+        if (isSame) {
+          await this.processAttempt({ button });
         }
-        try {
-          // A stored page would look as if the button had done nothing.
-          await this.loadPage(this.attempt!.currentpage, true);
 
-          return true;
-        } catch (error) {
-          if (error instanceof CoreNetworkError) {
-            return false;
-          }
-          throw error;
-        }
+        return isSame;
       });
-      if (isSent) {
-        this.focusQuestion(slot || undefined);
-      } else {
+      if (isPressed) {
         await this.followButton(slot);
       }
     } catch (error) {
@@ -452,12 +466,10 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
 
   /** Shows the page on which the user was last. */
   private async goOn(sitting: AddonModQuizSitting): Promise<void> {
-    const { work, isRefused } = (await sitting.getWaiting()) ?? {};
-    // What the site has refused, perhaps for an old password, is done again.
-    if (!isRefused && (work?.finish || work?.timeup)) {
-      this.timeUpCalled = !work.finish;
-      await this.showWaitingForSite();
-    } else if (sitting.attempt.state === AddonModQuizProvider.ATTEMPT_OVERDUE) {
+    if (await this.isHandedIn(sitting)) {
+      return;
+    }
+    if (sitting.attempt.state === AddonModQuizProvider.ATTEMPT_OVERDUE) {
       // Its pages can't be opened any more, and what is still on the device goes out first.
       this.timeUpCalled = true;
       await this.finish(false, true);
@@ -468,33 +480,74 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     }
   }
 
-  /** The user may have gone on with the attempt there, or finished it. */
-  private async returnFromOtherTab(): Promise<void> {
-    try {
-      await this.frame.runInOrder(async () => {
-        this.reloadNavigaton = true;
-        if (this.showSummary) {
-          await this.loadSummary();
-        } else if (this.showsQuestions) {
-          await this.goOn(this.sitting!);
-        }
-      });
-    } catch (error) {
-      this.fail(error, 'addon.mod_quiz.errorgetquestions');
+  /** Whether that was done on this device, perhaps in another tab, and the site doesn't know yet. */
+  private async isHandedIn(sitting: AddonModQuizSitting): Promise<boolean> {
+    const { work, isRefused } = (await sitting.getWaiting()) ?? {};
+    // What the site has refused, perhaps for an old password, is done again.
+    if (isRefused || !(work?.finish || work?.timeup)) {
+      return false;
     }
+    this.timeUpCalled = !work.finish;
+    await this.showWaitingForSite();
+
+    return true;
   }
 
-  /** The user may have gone on with the attempt on another device meanwhile, or finished it there. */
-  private async takeUpAgain(): Promise<void> {
+  /**
+   * The one way back to the page, from another tab, another device or a time without a connection. The attempt may have
+   * gone on there or ended: the page follows it, and what waits here is sent.
+   *
+   * @param sources What was written in another tab lies on the device. While the site is asked, the next key would replace it.
+   */
+  private comeBack(sources: ('device' | 'site')[] = ['site']): Promise<void> {
     const { sitting, clock } = this;
+    const isOpen = this.showsQuestions || this.showSummary;
     // Once the time is up, that is what the user hears of.
-    if (sitting && !(clock.end && clock.now() >= clock.end * 1000)) {
-      this.reloadNavigaton = true;
-      sitting.isStandIn = true;
-      await this.sendUnsentAnswers();
-      if (this.showSummary) {
-        await this.frame.runInOrder(() => this.loadNavigation()).catch(() => undefined);
+    if (sitting && isOpen && !(clock.end && clock.now() >= clock.end * 1000)) {
+      this.following = this.following
+        .then(() => this.follow(sitting, sources))
+        .catch((error) => {
+          // Where the site can't be reached, its next answer is another occasion.
+          if (isRefusal(error) && !this.forceLeave) {
+            this.pressed.clear();
+            this.fail(error, undefined, true);
+          }
+        });
+      void this.following.then(() => this.autoSave.save()).then(() => this.tellOfTexts());
+    }
+
+    return this.following;
+  }
+
+  private async follow(sitting: AddonModQuizSitting, sources: ('device' | 'site')[]): Promise<void> {
+    this.cameBackAt = this.clock.now();
+    this.reloadNavigaton = true;
+    if (await this.frame.runInOrder(() => this.isHandedIn(sitting))) {
+      return;
+    }
+    if (this.showSummary) {
+      await this.loadNavigation();
+    }
+    for (const source of sources) {
+      if (this.pressed.size) {
+        // The page is read for what came of it.
+        await sitting.lastSending.catch(() => undefined);
       }
+      if (!this.showsQuestions) {
+        return;
+      }
+      const { steps } = this;
+      // Nobody waits for the site who only wants to go on.
+      const page = await sitting.readPage(sitting.attempt.currentpage, source);
+      await this.frame.runInOrder(async () => {
+        if (steps === this.steps && this.showsQuestions) {
+          // The last letters count, too.
+          await this.autoSave.checkChanges();
+          const news = await sitting.show(page);
+          await this.quizSync.keepTexts(sitting.quiz, news.left, this.siteId);
+          this.drawChanges(page, news);
+        }
+      });
     }
   }
 
@@ -522,17 +575,26 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
   private async alone<T>(text: string, work: () => Promise<T>): Promise<T> {
     const loading = this.domUtils.showModalLoading(text, true);
     try {
-      return await this.frame.runInOrder(work);
+      await this.autoSave.checkChanges();
+      if (this.sitting?.hasUnsentSince(this.cameBackAt)) {
+        // It may take the place of an answer from elsewhere, of which its writer has to hear.
+        await this.following;
+      }
+
+      return await this.frame.runInOrder(() => work().finally(() => this.steps++));
     } finally {
       loading.dismiss();
     }
   }
 
-  /** @param isNeeded A stored copy won't do. */
-  private async loadPage(page: number, isNeeded = false): Promise<void> {
-    const data = await this.sitting!.getPage(page, isNeeded);
+  private async loadPage(page: number): Promise<void> {
+    this.showPage(await this.sitting!.getPage(page));
+  }
+
+  private showPage(data: AddonModQuizPage): void {
     this.attempt!.currentpage = data.page;
     this.questions = data.questions;
+    this.pressed.clear();
     this.previousPage = this.quiz!.isSequential ? NO_PAGE : data.page - 1;
     this.nextPage = data.nextpage;
     if (this.showSummary) {
@@ -616,9 +678,12 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
   }
 
   private async saveDraft(): Promise<boolean> {
+    // What is typed while the page is being read may take the place of an answer from elsewhere.
+    await this.following;
     await this.frame.waitForWork();
     const { sitting } = this;
-    if (!sitting?.hasUnsent || this.forceLeave || this.phase === 'waiting' || this.needsPassword) {
+    const isOver = this.forceLeave || this.phase === 'waiting';
+    if (!sitting || isOver || this.needsPassword || !(await sitting.getWaiting())) {
       return true;
     }
     this.reloadNavigaton = true;
@@ -631,96 +696,89 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
       throw error;
     });
     if (sitting.isOvertaken) {
-      // Without it the page stays as it is until the next save.
-      await this.frame.runInOrder(() => this.fixSequenceChecks()).catch(() => undefined);
+      void this.comeBack();
     }
 
     return isSent;
   }
 
-  /** The site is slow. Until it has said what came of a button, nobody types into the question what won't count. */
+  /** Until the site has said what came of a button, nobody types into the question what won't count. */
   private async followButton(slot: number): Promise<void> {
     this.pressed.add(slot);
     this.focusQuestion(slot);
-    try {
-      if (await this.sitting!.lastSending) {
-        // If the page doesn't come now, either, it is read once the site answers again.
-        this.sitting!.isStandIn = true;
-        await this.frame.runInOrder(() => this.fixSequenceChecks(slot));
-        // The user may be at another question by now.
-        this.announcer.say(this.questions.find((question) => question.slot === slot)?.status ?? '');
-      } else {
-        await this.sitting!.giveUpButton();
-        throw new CoreNetworkError(this.translate.instant('addon.mod_quiz.errornotsent'));
-      }
-    } finally {
+    const isSent = await this.sitting!.lastSending.catch((error) => {
       this.pressed.delete(slot);
+      throw error;
+    });
+    if (!isSent) {
+      this.pressed.delete(slot);
+      await this.sitting!.giveUpButton();
+      throw new CoreNetworkError(this.translate.instant('addon.mod_quiz.errornotsent'));
     }
+    while (this.pressed.has(slot) && this.showsQuestions && !this.forceLeave) {
+      await this.comeBack();
+      if (this.pressed.has(slot)) {
+        await new Promise((resolve) => setTimeout(resolve, NEXT_TRY));
+      }
+    }
+    // The user may be at another question by now.
+    this.announcer.say(this.questions.find((question) => question.slot === slot)?.status ?? '');
   }
 
-  /**
-   * The attempt has gone on elsewhere: the page follows it, but for what was answered here since.
-   *
-   * @param changed The slot of a question that is certain to be another one.
-   */
-  private async fixSequenceChecks(changed?: number): Promise<void> {
-    if (!this.showsQuestions) {
-      return;
-    }
-    const { currentpage } = this.attempt!;
-    const { questions, page } = await this.sitting!.getPage(currentpage, true, () =>
-      // The last letters count, too.
-      this.autoSave.checkChanges(),
-    );
-    if (page !== currentpage) {
-      await this.zone.run(() => this.loadPage(page));
+  /** Draws only what is no longer as it was. Everything else keeps its cursor, and the page its place. */
+  private drawChanges(page: AddonModQuizPage, { changed, replaced }: AddonModQuizNews): void {
+    if (page.page !== this.attempt!.currentpage) {
+      this.zone.run(() => this.showPage(page));
       this.domUtils.showToast('addon.mod_quiz.wentonelsewhere', true);
       this.focusQuestion();
 
       return;
     }
-    const checks = Object.fromEntries(
-      questions.map(({ slot, html }) => [slot, this.questionHelper.getQuestionSequenceCheckFromHtml(html)]),
-    );
-    const before = this.questions;
-    const focused = before.find(({ slot }) =>
-      this.element.querySelector(`#${QUESTION_ID}${slot}`)?.contains(document.activeElement),
-    );
-    this.zone.run(() => {
-      this.questions = questions.map((question, index) => {
-        const shown = before[index];
-        const isSame =
-          question.slot !== changed &&
-          ((shown.answered === question.answered && shown.state === question.state) ||
-            this.sitting!.hasAnswer(checks[question.slot]) ||
-            // Drawn anew it would lose its cursor. The result belongs to another question, or the site has what was sent.
-            (((!!changed && shown === focused) || this.isAtStep(question.slot, checks[question.slot])) &&
-              this.sitting!.isAsBefore(question.slot)));
-
-        return isSame ? shown : question;
-      });
-    });
-    this.questionComponents.forEach((component) => component.updateSequenceCheck(checks));
-    if (!changed) {
-      this.tellOfChanges(questions.filter(({ slot }) => !this.sitting!.isAsBefore(slot)));
+    const hasNews = [...changed].some((slot) => !this.pressed.has(slot));
+    if (page.timenow) {
+      this.pressed.forEach((slot) => changed.add(slot));
+      this.pressed.clear();
     }
-    if (focused && !this.questions.includes(focused)) {
-      this.focusQuestion(focused.slot);
+    const { activeElement } = document;
+    const focused = this.questions.find(({ slot }) =>
+      this.element.querySelector(`#${QUESTION_ID}${slot}`)?.contains(activeElement),
+    );
+    const field = focused ? this.fieldsOf(focused.slot).indexOf(activeElement as HTMLElement) : -1;
+    this.zone.run(() => {
+      this.questions = page.questions.map((question, index) =>
+        changed.has(question.slot) ? question : this.questions[index],
+      );
+    });
+    const checks = page.questions.map(({ slot, html }) => [
+      slot,
+      this.questionHelper.getQuestionSequenceCheckFromHtml(html),
+    ]);
+    this.questionComponents.forEach((component) => component.updateSequenceCheck(Object.fromEntries(checks)));
+    if (focused && changed.has(focused.slot)) {
+      void this.returnToField(focused.slot, field);
+    }
+    if (replaced.length) {
+      const texts = replaced.flatMap(({ number, text }) => [
+        this.translate.instant('addon.mod_quiz.answeredelsewhere', { $a: number }),
+        this.filters.plain(text, false),
+      ]);
+      // Without a word it would be gone.
+      void this.tell(texts);
+    } else if (hasNews) {
+      this.domUtils.showToast('addon.mod_quiz.wentonelsewhere', true);
     }
   }
 
-  /** Without a word, what was written here or elsewhere would be gone. */
-  private tellOfChanges(others: CoreQuestionRecord[]): void {
-    const replaced = others.find((question) =>
-      this.sitting!.hasAnswer(this.questionHelper.getQuestionSequenceCheckFromHtml(question.html)),
-    );
-    if (replaced) {
-      const text = this.translate.instant('addon.mod_quiz.answeredelsewhere', { $a: replaced.number });
-      const other = this.filters.plain(this.sitting!.textOnSite(replaced.slot), false);
-      // It stays until it was read, with the text that would be lost otherwise.
-      void untilKeysRest().then(() => this.domUtils.showAlert('', [text, other].filter(Boolean).join('\n\n')));
-    } else if (others.some((question) => this.questions.includes(question))) {
-      this.domUtils.showToast('addon.mod_quiz.wentonelsewhere', true);
+  /** Long texts that were written here and give way to what was done elsewhere. */
+  private async tellOfTexts(): Promise<void> {
+    await this.tell(await this.sync.takeWarnings(this.siteId, this.component, this.quizId));
+  }
+
+  /** It stays until it was read. */
+  private async tell(texts: string[]): Promise<void> {
+    if (texts.length) {
+      await untilKeysRest();
+      this.domUtils.showAlert('', [...new Set(texts)].filter(Boolean).join('\n\n'));
     }
   }
 
@@ -765,22 +823,9 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     this.finished(false);
   }
 
-  /** The site takes answers again. Those that could not be sent go out without another tap. */
-  private async sendUnsentAnswers(): Promise<void> {
-    if (this.sitting && this.phase !== 'waiting') {
-      await this.autoSave.save();
-      await this.frame
-        .runInOrder(async () => this.sitting?.isStandIn && this.fixSequenceChecks())
-        // Where the site can't be reached, its next answer is another occasion.
-        .catch((error) => isRefusal(error) && !this.forceLeave && this.fail(error, undefined, true));
-    }
-  }
-
-  /** Nobody has gone on with the question since it was drawn. */
-  private isAtStep(slot: number, check?: CoreQuestionSequenceCheck): boolean {
-    const field = check && this.hostOf(slot)?.querySelector<HTMLInputElement>(`[name="${CSS.escape(check.name)}"]`);
-
-    return !!field && field.value === check.value;
+  /** What can have the cursor in a question. */
+  private fieldsOf(slot: number): HTMLElement[] {
+    return Array.from(this.hostOf(slot)?.querySelectorAll<HTMLElement>(FIELDS) ?? []);
   }
 
   private hostOf(slot: number): Element | null {
@@ -804,5 +849,17 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
       return isPressed ? null : findQuestionTitle(this.element, slot ?? this.questions[0]?.slot);
     };
     void this.announcer.moveFocusTo(find, slot ? 'start' : 'nearest');
+  }
+
+  /** Somebody was about to write in it when its question was drawn anew. They go on at the end. */
+  private async returnToField(slot: number, field: number): Promise<void> {
+    await this.announcer.moveFocusTo(() => {
+      const title = findQuestionTitle(this.element, slot);
+
+      return title && (this.fieldsOf(slot)[field] ?? title);
+    });
+    if (isTyping()) {
+      getSelection()?.modify('move', 'forward', 'documentboundary');
+    }
   }
 }
