@@ -1,5 +1,6 @@
 import type { CoreAttachment } from '@classes/attachment';
 import { differences, isSame, mergeVersions, replaceAt, valueAt } from '@classes/versions';
+import { isUnfinished } from '@providers/offline/item';
 import type { CoreOfflineFormAccess } from '@providers/offline/offline-base';
 import type { CoreOfflineBase, CoreOfflineDraft, CoreOfflineItem } from '@providers/offline/queue';
 
@@ -112,7 +113,7 @@ export class CoreFormRecord<Work extends object> {
     return this.enqueue(async () => {
       const { start, localId, known } = this;
       await this.findItem();
-      const isFinished = this.item?.isSaved && !this.base;
+      const isFinished = this.item?.isSaved && start.askedAt === undefined;
       if (localId && !known?.isSaved && (isFinished || !this.item)) {
         // Something new that was begun here was finished elsewhere, or given up. This form goes on to the next.
         Object.assign(start.value, await start.next?.());
@@ -296,9 +297,14 @@ export class CoreFormRecord<Work extends object> {
   }
 
   private get stored(): StoredContent<Work> | undefined {
-    const { item } = this;
+    const { item, start } = this;
+    if (!item) {
+      return undefined;
+    }
+    // Who only finds what they were making of something that is sent begins anew when that is given up.
+    const isFound = isUnfinished(item) && !isSame(item.work, start.value);
 
-    return item && { ...contentOf(item.draft ?? item), isSaved: item.isSaved };
+    return { ...contentOf(item.draft ?? item), isSaved: item.isSaved && !isFound };
   }
 
   private takeStored(): CoreFormContent<Work> | undefined {
