@@ -198,7 +198,7 @@ export class OfflineRows {
 
   /** The site has taken this version. The next work with the same key is a new row, unless somebody is writing on. */
   async markAsTaken({ id, callid }: OfflineRow, answer: string, base?: object): Promise<void> {
-    const sql = `UPDATE ${TABLE} SET saved = 0, tried = 0, problem = NULL, sent = NULL, earlier = ?,
+    const sql = `UPDATE ${TABLE} SET saved = 0, tried = 0, problem = NULL, refused = 0, sent = NULL, earlier = ?,
       key = CASE WHEN draft IS NULL THEN NULL ELSE key END WHERE callid = ? AND saved = 1`;
     await this.db.executeBatch([taken(id, callid, base), [sql, [answer, callid]], settled(id, callid, answer)]);
   }
@@ -261,7 +261,7 @@ export class OfflineRows {
   /**
    * Gives up a version that waits or was refused. If the site has an earlier one, the row stands for that again.
    *
-   * @returns False when the user has changed the work meanwhile, or it is gone.
+   * @returns False when the user has changed the work meanwhile, or the site has it.
    */
   async giveUp({ callid, earlier, base }: OfflineRow): Promise<boolean> {
     const { work, files = [] }: Partial<CoreOfflineItem> = parse(base) ?? {};
@@ -269,7 +269,7 @@ export class OfflineRows {
       return this.delete(callid);
     }
     const sql = `UPDATE ${TABLE} SET saved = 0, draft = NULL, key = NULL, work = ?, files = ?, ${NEXT_VERSION}
-      WHERE callid = ?`;
+      WHERE callid = ? AND saved = 1`;
     const values = [JSON.stringify(work), JSON.stringify(files), crypto.randomUUID(), callid];
 
     return !!(await this.db.execute(sql, values)).rowsAffected;
@@ -278,10 +278,10 @@ export class OfflineRows {
   /**
    * Deletes a version that won't be sent any more.
    *
-   * @returns False when the user has changed the work meanwhile, or it is gone.
+   * @returns False when the user has changed the work meanwhile, or the site has it.
    */
   async delete(callid: string): Promise<boolean> {
-    return !!(await this.db.execute(`DELETE FROM ${TABLE} WHERE callid = ?`, [callid])).rowsAffected;
+    return !!(await this.db.execute(`DELETE FROM ${TABLE} WHERE callid = ? AND saved = 1`, [callid])).rowsAffected;
   }
 }
 
