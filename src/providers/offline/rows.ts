@@ -66,10 +66,13 @@ export class OfflineRows {
     return this.db.getRecordsSelect<OfflineRow>(TABLE, `removed = 0 AND NOT (${ON_SITE})`, [], 'id');
   }
 
-  /** Gives the lists of files of the work that the site doesn't have, drafts included, or has taken after a moment. */
+  /**
+   * Gives texts with the files of the work that the site doesn't have, or has taken after a moment. Drafts are included, and
+   * what a correction started from, which comes back when that is given up.
+   */
   async getFiles(since: number): Promise<string[]> {
     const rows = await this.db.getRecordsSql<Pick<OfflineRow, 'files'>>(
-      `SELECT files || coalesce(draft, '') AS files FROM ${TABLE} WHERE NOT (${ON_SITE}) OR taken > ?`,
+      `SELECT files || coalesce(draft, '') || coalesce(base, '') AS files FROM ${TABLE} WHERE NOT (${ON_SITE}) OR taken > ?`,
       [since],
     );
 
