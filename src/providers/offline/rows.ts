@@ -37,16 +37,35 @@ export class OfflineRows {
    * Gives saved work that waits, was refused, or was taken after a moment (by `runningTime`). The clock of this tab may have
    * stood still while the computer slept. What another tab seems to have sent in the future is as old as anything here.
    */
-  async getSaved(component: string, syncid: string | undefined, since: number): Promise<OfflineRow[]> {
-    const isMeant = 'component = ? AND removed = 0 AND (saved = 1 OR taken > ? AND taken <= ?)';
+  getSaved(component: string, syncid: string | undefined, since: number): Promise<OfflineRow[]> {
     const now = runningTime();
-    const values = [component, Math.min(since, now), now, ...(syncid ? [syncid] : [])];
 
-    return this.db.getRecordsSelect(
-      TABLE,
-      `${isMeant}${syncid ? ' AND syncid = ?' : ''}`,
-      values,
+    return this.find(
+      component,
+      syncid,
+      'saved = 1 OR taken > ? AND taken <= ?',
+      [Math.min(since, now), now],
       'saved, CASE WHEN saved THEN id ELSE taken END',
+    );
+  }
+
+  getDrafts(component: string, syncid?: string): Promise<OfflineRow[]> {
+    return this.find(component, syncid, 'draft IS NOT NULL');
+  }
+
+  /** The database leaves out what isn't meant: of what the site has there may be thousands of rows, with long texts. */
+  private find(
+    component: string,
+    syncid: string | undefined,
+    condition: string,
+    values: unknown[] = [],
+    order = 'id',
+  ): Promise<OfflineRow[]> {
+    return this.db.getRecordsSelect<OfflineRow>(
+      TABLE,
+      `component = ? AND removed = 0 AND (${condition})${syncid === undefined ? '' : ' AND syncid = ?'}`,
+      [component, ...values, ...(syncid === undefined ? [] : [syncid])],
+      order,
     );
   }
 
