@@ -112,6 +112,20 @@ test('what was sent just now can be corrected on a screen that knows its files o
   expect(onSite()).toEqual(['a.txt: a', 'b.txt: b']);
 });
 
+test('who gives up a correction that has no files can still send those from before', async () => {
+  await write();
+  const [{ localId }] = await letters.getItems();
+  site.faults.clear();
+  await sendAll();
+  site.faults.set('*', { kind: 'drop' });
+  await letters.save({ text: 'None' }, { localId });
+  await services.get(CoreOfflineQueue).discard((await letters.getItems())[0]);
+  site.faults.clear();
+  const [sent] = await letters.getItems(undefined, siteId, 0);
+  await letters.save({ text: 'See above' }, { localId, files: sent.files });
+  expect(onSite()).toEqual(['a.txt: a', 'b.txt: b']);
+});
+
 test('files that the site no longer has are sent again', async () => {
   await write();
   site.drafts['areas'].clear();

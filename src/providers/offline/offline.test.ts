@@ -309,8 +309,13 @@ describe('offline work', () => {
     // For a screen that shows an answer from before all this.
     expect(await offline.getItems(1, siteId, 0)).toMatchObject([{ localId, answer: { id: 1 }, isTaken: false }]);
     isOnline = true;
+    const rows = await services.get(CoreOfflineStore).rowsOf(siteId);
+    const [row] = await rows.get({ id: -localId });
     await services.get(CoreOfflineQueue).sendAll();
     expect(onSite()).toEqual(['First']);
+    // Whoever gives up the correction in this very moment comes too late.
+    expect(await rows.giveUp(row)).toBe(false);
+    expect(await form.open(localId)).toMatchObject({ isTaken: true, work: { text: 'First' } });
   });
 
   test('is older than the next answer of the site, also when the clock of the tab that has sent it is ahead', async () => {

@@ -37,16 +37,35 @@ export class OfflineRows {
    * Gives saved work that waits, was refused, or was taken after a moment (by `runningTime`). The clock of this tab may have
    * stood still while the computer slept. What another tab seems to have sent in the future is as old as anything here.
    */
-  async getSaved(component: string, syncid: string | undefined, since: number): Promise<OfflineRow[]> {
-    const isMeant = 'component = ? AND removed = 0 AND (saved = 1 OR taken > ? AND taken <= ?)';
+  getSaved(component: string, syncid: string | undefined, since: number): Promise<OfflineRow[]> {
     const now = runningTime();
-    const values = [component, Math.min(since, now), now, ...(syncid ? [syncid] : [])];
 
-    return this.db.getRecordsSelect(
-      TABLE,
-      `${isMeant}${syncid ? ' AND syncid = ?' : ''}`,
-      values,
+    return this.find(
+      component,
+      syncid,
+      'saved = 1 OR taken > ? AND taken <= ?',
+      [Math.min(since, now), now],
       'saved, CASE WHEN saved THEN id ELSE taken END',
+    );
+  }
+
+  getDrafts(component: string, syncid?: string): Promise<OfflineRow[]> {
+    return this.find(component, syncid, 'draft IS NOT NULL');
+  }
+
+  /** The database leaves out what isn't meant: of what the site has there may be thousands of rows, with long texts. */
+  private find(
+    component: string,
+    syncid: string | undefined,
+    condition: string,
+    values: unknown[] = [],
+    order = 'id',
+  ): Promise<OfflineRow[]> {
+    return this.db.getRecordsSelect<OfflineRow>(
+      TABLE,
+      `component = ? AND removed = 0 AND (${condition})${syncid === undefined ? '' : ' AND syncid = ?'}`,
+      [component, ...values, ...(syncid === undefined ? [] : [syncid])],
+      order,
     );
   }
 
@@ -66,10 +85,13 @@ export class OfflineRows {
     return this.db.getRecordsSelect<OfflineRow>(TABLE, `removed = 0 AND NOT (${ON_SITE})`, [], 'id');
   }
 
-  /** Gives the lists of files of the work that the site doesn't have, drafts included, or has taken after a moment. */
+  /**
+   * Gives texts with the files of the work that the site doesn't have, or has taken after a moment. Drafts are included, and
+   * what a correction started from, which comes back when that is given up.
+   */
   async getFiles(since: number): Promise<string[]> {
     const rows = await this.db.getRecordsSql<Pick<OfflineRow, 'files'>>(
-      `SELECT files || coalesce(draft, '') AS files FROM ${TABLE} WHERE NOT (${ON_SITE}) OR taken > ?`,
+      `SELECT files || coalesce(draft, '') || coalesce(base, '') AS files FROM ${TABLE} WHERE NOT (${ON_SITE}) OR taken > ?`,
       [since],
     );
 
@@ -198,7 +220,7 @@ export class OfflineRows {
 
   /** The site has taken this version. The next work with the same key is a new row, unless somebody is writing on. */
   async markAsTaken({ id, callid }: OfflineRow, answer: string, base?: object): Promise<void> {
-    const sql = `UPDATE ${TABLE} SET saved = 0, tried = 0, problem = NULL, sent = NULL, earlier = ?,
+    const sql = `UPDATE ${TABLE} SET saved = 0, tried = 0, problem = NULL, refused = 0, sent = NULL, earlier = ?,
       key = CASE WHEN draft IS NULL THEN NULL ELSE key END WHERE callid = ? AND saved = 1`;
     await this.db.executeBatch([taken(id, callid, base), [sql, [answer, callid]], settled(id, callid, answer)]);
   }
@@ -261,7 +283,7 @@ export class OfflineRows {
   /**
    * Gives up a version that waits or was refused. If the site has an earlier one, the row stands for that again.
    *
-   * @returns False when the user has changed the work meanwhile, or it is gone.
+   * @returns False when the user has changed the work meanwhile, or the site has it.
    */
   async giveUp({ callid, earlier, base }: OfflineRow): Promise<boolean> {
     const { work, files = [] }: Partial<CoreOfflineItem> = parse(base) ?? {};
@@ -269,7 +291,7 @@ export class OfflineRows {
       return this.delete(callid);
     }
     const sql = `UPDATE ${TABLE} SET saved = 0, draft = NULL, key = NULL, work = ?, files = ?, ${NEXT_VERSION}
-      WHERE callid = ?`;
+      WHERE callid = ? AND saved = 1`;
     const values = [JSON.stringify(work), JSON.stringify(files), crypto.randomUUID(), callid];
 
     return !!(await this.db.execute(sql, values)).rowsAffected;
@@ -278,10 +300,10 @@ export class OfflineRows {
   /**
    * Deletes a version that won't be sent any more.
    *
-   * @returns False when the user has changed the work meanwhile, or it is gone.
+   * @returns False when the user has changed the work meanwhile, or the site has it.
    */
   async delete(callid: string): Promise<boolean> {
-    return !!(await this.db.execute(`DELETE FROM ${TABLE} WHERE callid = ?`, [callid])).rowsAffected;
+    return !!(await this.db.execute(`DELETE FROM ${TABLE} WHERE callid = ? AND saved = 1`, [callid])).rowsAffected;
   }
 }
 

@@ -105,11 +105,7 @@ export class CoreOfflineStore {
     format: CoreOfflineFormat,
   ): Promise<CoreOfflineItem[]> {
     const rows = await this.rowsOf(siteId);
-    const found = await rows.get({
-      component,
-      removed: 0,
-      ...(syncId !== undefined && { syncid: JSON.stringify(syncId) }),
-    });
+    const found = await rows.getDrafts(component, syncId === undefined ? undefined : JSON.stringify(syncId));
 
     return found.map((row) => toItem(row, siteId, format)).filter(({ draft }) => draft);
   }

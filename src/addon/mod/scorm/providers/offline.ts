@@ -51,9 +51,9 @@ export class AddonModScormOfflineProvider extends CoreOfflineBaseProvider<
   add(work: Omit<AddonModScormWork, 'device'>, siteId = this.sites.getCurrentSiteId()): Promise<void> {
     const added = this.adding.then(async () => {
       // What another run has done since must not come after this.
-      const last = (await this.getItems(work.scormid, siteId)).at(-1);
-      const waiting = last?.work.run === work.run ? last : undefined;
-      const scoes = { ...waiting?.work.scoes };
+      const last = (await this.getItems(work.scormid, siteId, 0)).at(-1);
+      const own = last?.work.run === work.run ? last : undefined;
+      const scoes = own?.isTaken ? {} : { ...own?.work.scoes };
       for (const [id, change] of Object.entries(work.scoes)) {
         const earlier = scoes[Number(id)];
         scoes[Number(id)] = earlier
@@ -66,7 +66,12 @@ export class AddonModScormOfflineProvider extends CoreOfflineBaseProvider<
       }
       const item = await this.keep(
         { ...work, scoes, device: await this.getDevice() },
-        { localId: waiting?.localId },
+        {
+          // Contents save much, and often: a new piece each time would fill the device.
+          localId: own?.localId,
+          // The site knows by `revision` what results go on from, and needs none of the earlier ones for that.
+          base: own?.isTaken ? { work: { ...own.work, scoes: {} } } : undefined,
+        },
         siteId,
       );
       // Nobody waits for the site. The user is told of a refusal.

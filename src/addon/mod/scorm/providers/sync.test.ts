@@ -242,7 +242,7 @@ test('what waits from before a copy was made never replaces what another device 
   expect(places).toEqual(expect.arrayContaining(['2', '4', '5']));
 });
 
-test('a thousand commits send what has changed', async () => {
+test('a thousand commits send what has changed, and leave one piece of work', async () => {
   const { services, siteId, send } = await install();
   const calls: string[] = [];
   const { receive } = site;
@@ -264,6 +264,8 @@ test('a thousand commits send what has changed', async () => {
   expect(attemptsOf('Microscope course')[0].scoes[play.scoid].tracks['cmi.core.lesson_location']).toBe('1000');
   expect(calls.filter((call) => call.includes('xxxx'))).toEqual([]);
   expect(calls.filter((call) => call.includes('mod_scorm_get'))).toEqual([]);
+  // What was sent stays on the device for a while.
+  expect(await services.get(AddonModScormOfflineProvider).getItems(play.scormid, siteId, 0)).toHaveLength(1);
 });
 
 test('looking at a finished attempt again changes nothing, and contents speak only of themselves', async () => {

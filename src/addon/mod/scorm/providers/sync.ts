@@ -34,7 +34,7 @@ export class AddonModScormSyncProvider extends CoreSyncBaseProvider<AddonModScor
     );
   }
 
-  /** The site had an older version of them by then. */
+  /** The site has what was done before in the same run. */
   override sendChange = (work: AddonModScormWork, _answer: unknown, sending: CoreOfflineSending): Promise<void> =>
     this.send(work, sending);
 

@@ -96,7 +96,8 @@ export class AddonModWorkshopAssessmentPage implements OnInit {
   readonly content = new CoreLoader<Content>({
     fetch: async ({ siteId, preSets }) => {
       const [place, assessment] = await Promise.all([
-        this.workshops.getWorkshop(this.module.id, siteId, preSets),
+        // How old the assessment is doesn't depend on it.
+        this.workshops.getWorkshop(this.module.id, siteId, { ...preSets, onStored: undefined }),
         this.workshops.getAssessment(this.assessmentId, siteId, preSets),
       ]);
 
