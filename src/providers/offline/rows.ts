@@ -261,15 +261,18 @@ export class OfflineRows {
   /**
    * Gives up a version that waits or was refused. If the site has an earlier one, the row stands for that again.
    *
-   * @returns False when the user has changed the work meanwhile, or it is gone.
+   * @returns False when the user has changed the work meanwhile, or it is gone, or the site has taken this version, too.
    */
-  async giveUp({ callid, earlier, base }: OfflineRow): Promise<boolean> {
+  async giveUp({ callid, earlier, base, saved }: OfflineRow): Promise<boolean> {
     const { work, files = [] }: Partial<CoreOfflineItem> = parse(base) ?? {};
+    if (!saved) {
+      return false;
+    }
     if (earlier === null || !work) {
       return this.delete(callid);
     }
     const sql = `UPDATE ${TABLE} SET saved = 0, draft = NULL, key = NULL, work = ?, files = ?, ${NEXT_VERSION}
-      WHERE callid = ?`;
+      WHERE callid = ? AND saved = 1`;
     const values = [JSON.stringify(work), JSON.stringify(files), crypto.randomUUID(), callid];
 
     return !!(await this.db.execute(sql, values)).rowsAffected;
