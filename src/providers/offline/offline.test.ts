@@ -719,6 +719,28 @@ describe('offline work', () => {
     );
   });
 
+  test('that is given up although the site has it, or is just getting it, is not called gone', async () => {
+    const queue = services.get(CoreOfflineQueue);
+    const { localId } = await offline.keep({ board: 1, text: 'One' });
+    await queue.sendAll();
+
+    const sent = await offline.keep({ board: 1, text: 'Two' }, { localId });
+    await queue.sendAll();
+    expect(await queue.discard(sent)).toBe(false);
+
+    site.calls.length = 0;
+    const release = site.hold('test_change_post');
+    const underWay = await offline.keep({ board: 1, text: 'Three' }, { localId });
+    const sending = queue.sendAll();
+    await vi.waitFor(() => expect(site.calls).toContain('test_change_post'));
+    expect(await queue.discard(underWay)).toBe(true);
+    release();
+    await sending;
+    expect(onSite()).toEqual(['Three']);
+    const { showAlert } = services.get(CoreDomUtilsProvider);
+    await vi.waitFor(() => expect(showAlert).toHaveBeenCalledWith(expect.anything(), 'core.offline.stays'));
+  });
+
   test('of another version is converted; what nobody can read stops nothing, and can be copied', async () => {
     isOnline = false;
     for (const text of ['Old', 'Broken', 'Unknown', 'New']) {
