@@ -16,6 +16,8 @@ interface Shown {
   prefix: string;
   /** What the site has, with the time of the answer. */
   saved: CoreQuestionAnswers;
+  /** When it has got that from here, in milliseconds on its clock. */
+  sentAt?: number;
 }
 
 /** What the user has written in a question. */
@@ -31,7 +33,7 @@ export interface AddonModQuizNews {
   changed: Set<number>;
   /** What the site has from elsewhere, where the user has written something newer here. */
   replaced: AddonModQuizText[];
-  /** What the user has written here in questions that take no answers any more. */
+  /** What the user has written here and cannot have seen where they went on. */
   left: AddonModQuizText[];
 }
 
@@ -73,26 +75,18 @@ export class AddonModQuizAttemptAnswers {
    * @param sent What the site has got from this device, perhaps since it gave the questions.
    */
   async show(questions: CoreQuestionRecord[], sent: CoreQuestionAnswers = {}): Promise<AddonModQuizNews> {
-    const before = new Map(this.shown.map((shown) => [shown.question.slot, shown]));
-    const typed = groupByQuestion(this.unsent);
+    const before = this.shown.map((shown) => ({ ...shown, answer: this.answerTo(shown) }));
     const { work } = (await this.offline.getItem(this.quiz.id, this.attempt.id, this.siteId)) ?? {};
     // A button is pressed once.
     const { [work?.button ?? '']: _, ...answers } = work?.answers ?? {};
     this.unsent = mergeAnswers(answers, this.unsent);
-    const unsentGroups = groupByQuestion(this.unsent);
+    const groups = groupByQuestion(this.unsent);
     const sentGroups = groupByQuestion(sent);
     const outdated: CoreQuestionAnswers = {};
-    const changed = new Set<number>();
-    const replaced: AddonModQuizText[] = [];
 
     this.shown = questions.flatMap((question) => {
       const prefix = this.helper.getPrefix(question);
-      const earlier = before.get(question.slot);
       if (prefix === undefined) {
-        if (earlier) {
-          changed.add(question.slot);
-        }
-
         return [];
       }
       let saved = withTime(prefix, this.helper.getSavedAnswers(question), question.answered ?? 0);
@@ -102,36 +96,52 @@ export class AddonModQuizAttemptAnswers {
         question.answered = answeredAt(prefix, newer);
         saved = newer;
       }
-      const unsent = unsentGroups.get(prefix);
-      const counts = unsent && isLater(prefix, unsent, saved) ? unsent : saved;
-      if (counts === unsent) {
+      const unsent = groups.get(prefix);
+      if (unsent && isLater(prefix, unsent, saved)) {
         this.helper.restoreAnswers(question, unsent);
       } else if (unsent && isLater(prefix, saved, unsent)) {
         Object.assign(outdated, saved);
       }
 
-      if (
-        !earlier ||
-        isNews(prefix, counts, typed.get(prefix) ?? earlier.saved) ||
-        resultOf(question) !== resultOf(earlier.question)
-      ) {
-        changed.add(question.slot);
-      }
-      const isFromHere = this.given.has(prefix + answeredAt(prefix, saved));
-      if (earlier && counts === unsent && !isFromHere && isNews(prefix, saved, earlier.saved)) {
-        replaced.push({ number: question.number, text: textOf(saved) });
-      }
-
       return [{ question, prefix, saved }];
     });
     this.unsent = withoutSent(this.unsent, outdated);
-    this.shown.forEach(({ question }) => before.delete(question.slot));
-    const left = [...before.values()].map(({ question: { number }, prefix }) => ({
-      number,
-      text: textOf(typed.get(prefix) ?? {}),
-    }));
 
-    return { changed, replaced, left };
+    return this.compare(before);
+  }
+
+  /** @param before The questions as the page shows them, with what stands in their fields. */
+  private compare(before: (Shown & { answer: CoreQuestionAnswers })[]): AddonModQuizNews {
+    const news: AddonModQuizNews = { changed: new Set(), replaced: [], left: [] };
+    for (const { question, prefix, saved, answer, sentAt = 0 } of before) {
+      const { slot, number } = question;
+      const isUnsent = answer !== saved;
+      const now = this.shown.find((shown) => shown.prefix === prefix);
+      if (!now) {
+        // It takes no answers any more.
+        news.changed.add(slot);
+        news.left.push({ number, text: isUnsent ? textOf(answer) : '' });
+        continue;
+      }
+      const answered = answeredAt(prefix, now.saved);
+      const counts = this.answerTo(now);
+      if (isNews(prefix, counts, answer) || resultOf(now.question) !== resultOf(question)) {
+        news.changed.add(slot);
+      }
+      if (isNews(prefix, now.saved, answer) && (isUnsent || sentAt > answered)) {
+        news.left.push({ number, text: textOf(answer) });
+      }
+      if (isNews(prefix, now.saved, saved) && counts !== now.saved && !this.given.has(prefix + answered)) {
+        news.replaced.push({ number, text: textOf(now.saved) });
+      }
+    }
+
+    return news;
+  }
+
+  /** The newest answer that is known. */
+  private answerTo({ prefix, saved }: Shown): CoreQuestionAnswers {
+    return groupByQuestion(this.unsent).get(prefix) ?? saved;
   }
 
   /**
@@ -146,13 +156,14 @@ export class AddonModQuizAttemptAnswers {
     button?: CoreQuestionBehaviourButton,
   ): Promise<boolean> {
     const changed = await Promise.all(
-      this.shown.map(async ({ question, prefix, saved }) => {
+      this.shown.map(async (shown) => {
+        const { question, prefix } = shown;
         const host = hostOf(question.slot);
         if (!host) {
           return undefined;
         }
         const answers = await this.helper.prepareAnswers([question], this.helper.getAnswersFromForm(host));
-        const known = groupByQuestion(this.unsent).get(prefix) ?? saved;
+        const known = this.answerTo(shown);
         for (const name of Object.keys(known)) {
           // A field that isn't drawn yet says nothing.
           if (!(name in answers) && !/:[a-z]+$/.test(name) && !host.querySelector(`[name="${CSS.escape(name)}"]`)) {
@@ -204,7 +215,9 @@ export class AddonModQuizAttemptAnswers {
   sent(answers: CoreQuestionAnswers): void {
     const groups = groupByQuestion(answers);
     this.unsent = withoutSent(this.unsent, answers);
-    this.shown.forEach((shown) => (shown.saved = groups.get(shown.prefix) ?? shown.saved));
+    for (const shown of this.shown.filter(({ prefix }) => groups.has(prefix))) {
+      Object.assign(shown, { saved: groups.get(shown.prefix), sentAt: this.now() });
+    }
   }
 }
 

@@ -333,8 +333,9 @@ test('a long text on a page that was left elsewhere for good is given back', asy
 
   await app.clock.fastForward(31000);
   await question(app, 2).hover();
-  await expect(question(app, 3)).toBeVisible();
   await expect(app.getByRole('alertdialog')).toContainText('The water moves to the salt');
+  await app.getByRole('button', { name: 'OK' }).click();
+  await expect(question(app, 3)).toBeVisible();
 });
 
 test('a stored page that stood in for a slow site shows what was answered elsewhere once the site can be reached', async ({

@@ -42,6 +42,7 @@ export class AddonModQuizSyncProvider extends CoreSyncBaseProvider<AddonModQuizW
   private readonly preflight = inject(CoreCoursePreflightProvider);
   private readonly quizzes = inject(AddonModQuizProvider);
   private readonly sent = inject(AddonModQuizSentProvider);
+  private readonly kept = new Set<string>();
 
   async send(work: AddonModQuizWork, sending: CoreOfflineSending): Promise<void> {
     const { site, siteId } = sending;
@@ -82,7 +83,12 @@ export class AddonModQuizSyncProvider extends CoreSyncBaseProvider<AddonModQuizW
       const plain = this.filters.plain(text, false).trim();
       if (plain.length >= LONG) {
         const reason = this.translate.instant('addon.mod_quiz.answeredlater', { $a: number });
-        await this.syncProvider.addWarning(this.component, id, [name, reason, plain].join('\n\n'), siteId);
+        const warning = [name, reason, plain].join('\n\n');
+        // The page of the attempt may notice it, too.
+        if (!this.kept.has(warning)) {
+          this.kept.add(warning);
+          await this.syncProvider.addWarning(this.component, id, warning, siteId);
+        }
       }
     }
   }

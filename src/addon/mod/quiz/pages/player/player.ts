@@ -778,7 +778,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
   private async tell(texts: string[]): Promise<void> {
     if (texts.length) {
       await untilKeysRest();
-      this.domUtils.showAlert('', [...new Set(texts)].filter(Boolean).join('\n\n'));
+      this.domUtils.showAlert('', texts.filter(Boolean).join('\n\n'));
     }
   }
 
