@@ -97,7 +97,7 @@ test('files are sent once, however often the last call fails, and go with their 
   expect(uploads()).toBe(2);
   expect(onSite()).toEqual(['a.txt: a', 'b.txt: b']);
   expect(await letters.getItems()).toEqual([]);
-  const goOn = passTime(3600 * 1000);
+  const goOn = passTime(24 * 3600 * 1000);
   await sendAll();
   goOn();
   expect(await services.get(CoreFileProvider).getDirectoryContents(`offline/${siteId}`)).toEqual([]);

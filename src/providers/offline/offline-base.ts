@@ -165,10 +165,11 @@ export abstract class CoreOfflineBaseProvider<
   /**
    * Removes work because the user withdraws it, or doesn't need what the site has refused.
    *
+   * @param alsoOnSite It is also withdrawn when the site has all of it.
    * @returns False when the site has the work already: then it has to be deleted there.
    */
-  remove(item: CoreOfflineItem<Work>): Promise<boolean> {
-    return this.queue.remove(item);
+  remove(item: CoreOfflineItem<Work>, alsoOnSite?: boolean): Promise<boolean> {
+    return this.queue.remove(item, alsoOnSite);
   }
 
   private describeWork(work: Work, options: CoreOfflineOptions) {

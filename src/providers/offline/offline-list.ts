@@ -144,7 +144,8 @@ export class CoreOfflineList<Work extends object, Id extends number | string = n
 
   /** Takes back a waiting entry or deletion. */
   async undo(item: CoreOfflineItem<Work>): Promise<void> {
-    if (await this.options.offline.remove(item)) {
+    // An entry that the site has is deleted there, too; one that is deleted there doesn't come back.
+    if (await this.options.offline.remove(item, !this.options.getDeletedId(item.work))) {
       this.items = this.items.filter(({ localId }) => localId !== item.localId);
       this.announcer.say('core.deleted', true);
     } else {

@@ -294,6 +294,19 @@ describe('offline work', () => {
     expect([onSite(), await waiting()]).toEqual([['Theirs'], []]);
   });
 
+  test('is set back on the site when a correction is given up whose answer was lost', async () => {
+    const { localId } = await offline.keep({ board: 1, text: 'Right' });
+    const queue = services.get(CoreOfflineQueue);
+    await queue.sendAll();
+    site.faults.set('test_change_post', { kind: 'lost' });
+    await offline.save({ board: 1, text: 'Wrong' }, { localId });
+    site.faults.clear();
+    expect(onSite()).toEqual(['Wrong']);
+    expect(await queue.discard((await offline.getItems(1))[0])).toBe(true);
+    await queue.sendAll();
+    expect([onSite(), await waiting()]).toEqual([['Right'], []]);
+  });
+
   test('stays the same piece when it is changed after the site has got it', async () => {
     const item = await offline.keep({ board: 1, text: 'Frist' });
     await services.get(CoreOfflineQueue).sendAll();
@@ -316,6 +329,10 @@ describe('offline work', () => {
     // Whoever gives up the correction in this very moment comes too late.
     expect(await rows.giveUp(row)).toBe(false);
     expect(await form.open(localId)).toMatchObject({ isTaken: true, work: { text: 'First' } });
+    await offline.remove(item, true);
+    await services.get(CoreOfflineQueue).sendAll();
+    // Deleted.
+    expect(onSite()).toEqual(['']);
   });
 
   test('is older than the next answer of the site, also when the clock of the tab that has sent it is ahead', async () => {
@@ -719,7 +736,7 @@ describe('offline work', () => {
     );
   });
 
-  test('that is given up although the site has it, or is just getting it, is not called gone', async () => {
+  test('that the site has is not called gone, and what it is just getting is set back', async () => {
     const queue = services.get(CoreOfflineQueue);
     const { localId } = await offline.keep({ board: 1, text: 'One' });
     await queue.sendAll();
@@ -736,9 +753,8 @@ describe('offline work', () => {
     expect(await queue.discard(underWay)).toBe(true);
     release();
     await sending;
-    expect(onSite()).toEqual(['Three']);
-    const { showAlert } = services.get(CoreDomUtilsProvider);
-    await vi.waitFor(() => expect(showAlert).toHaveBeenCalledWith(expect.anything(), 'core.offline.stays'));
+    await queue.sendAll();
+    expect(onSite()).toEqual(['Two']);
   });
 
   test('of another version is converted; what nobody can read stops nothing, and can be copied', async () => {

@@ -171,10 +171,11 @@ export class CoreOfflineQueue {
    * Removes an item because the user withdraws it. If the site may have got it, it is withdrawn there as well, where
    * the feature can do that.
    *
+   * @param alsoOnSite Also when the site has all of it.
    * @returns False when the site had it before.
    */
-  remove(item: CoreOfflineItem): Promise<boolean> {
-    return this.takeBack(item, () => false);
+  remove(item: CoreOfflineItem, alsoOnSite = false): Promise<boolean> {
+    return this.takeBack(item, () => false, alsoOnSite);
   }
 
   /**
@@ -189,6 +190,7 @@ export class CoreOfflineQueue {
   private async takeBack(
     { siteId, localId }: CoreOfflineItem,
     staysOnSite: (row: OfflineRow) => boolean,
+    alsoOnSite = false,
   ): Promise<boolean> {
     const rows = await this.store.rowsOf(siteId);
     const [row] = await rows.get({ id: -localId });
@@ -199,7 +201,7 @@ export class CoreOfflineQueue {
     // Where others have changed it, too, the user has been shown their version, and gives up only the own one.
     const stays = Object.keys(theirs).length > 0 || staysOnSite(row);
     // The site may have got the item in this very moment.
-    if (!(await (stays ? rows.giveUp(row) : rows.remove(row.id)))) {
+    if (!(await (stays ? rows.giveUp(row) : rows.remove(row.id, alsoOnSite)))) {
       return false;
     }
     this.store.tellChange(row, siteId);

@@ -267,12 +267,13 @@ export class OfflineRows {
    * Withdraws work. If the site may have it, the row stays, hidden, until the work was withdrawn on the site, too. If
    * the application ends between the two steps, the second is done with the next sending.
    *
+   * @param alsoOnSite Also when the site has all of it.
    * @returns False when the site has all of it, or there is no such row.
    */
-  async remove(id: number): Promise<boolean> {
+  async remove(id: number, alsoOnSite: boolean): Promise<boolean> {
     const sql = `UPDATE ${TABLE} SET removed = 1, saved = 1, draft = NULL, ${NEXT_VERSION}
-      WHERE id = ? AND NOT (${ON_SITE})`;
-    if (!(await this.db.execute(sql, [crypto.randomUUID(), id])).rowsAffected) {
+      WHERE id = ? AND (? OR NOT (${ON_SITE}))`;
+    if (!(await this.db.execute(sql, [crypto.randomUUID(), id, alsoOnSite])).rowsAffected) {
       return false;
     }
     await this.db.execute(`DELETE FROM ${TABLE} WHERE id = ? AND former = '' AND earlier IS NULL`, [id]);
@@ -290,8 +291,10 @@ export class OfflineRows {
     if (earlier === null || !work) {
       return this.delete(callid);
     }
-    const sql = `UPDATE ${TABLE} SET saved = 0, draft = NULL, key = NULL, work = ?, files = ?, ${NEXT_VERSION}
-      WHERE callid = ? AND saved = 1`;
+    // What may have reached the site is set back there, too.
+    const isTried = "refused = 0 AND (tried = 1 OR former != '')";
+    const sql = `UPDATE ${TABLE} SET saved = ${isTried}, key = CASE WHEN ${isTried} THEN key END, draft = NULL,
+      work = ?, files = ?, ${NEXT_VERSION} WHERE callid = ? AND saved = 1`;
     const values = [JSON.stringify(work), JSON.stringify(files), crypto.randomUUID(), callid];
 
     return !!(await this.db.execute(sql, values)).rowsAffected;

@@ -175,10 +175,6 @@ export class CoreOfflineSender {
     // Of work with a key the last one counts, unless its form has said what it started from.
     const base = known || row.key === null ? goOnFrom(item, known) : undefined;
     await rows.markAsTaken(row, text, base);
-    if (current && !current.saved && current.former.includes(row.callid)) {
-      // The user has given up this version while it was on its way.
-      await this.tellItStays(row, siteId);
-    }
     if (this.awaited.has(row.callid)) {
       // Its form closes now. The screen behind that must not call it unsent until all other work was sent, too.
       this.store.tellChange(row, siteId, true);

@@ -25,8 +25,7 @@ import { OfflineRows, type OfflineWork } from './rows';
 import type { CoreOfflineDescription, CoreSyncBaseProvider } from './sync-base';
 import type { OfflineRow } from './table';
 
-const HOUR = 60 * 60 * 1000;
-const DAY = 24 * HOUR;
+const DAY = 24 * 60 * 60 * 1000;
 /** How long drafts are kept that were never saved, in milliseconds. */
 const DRAFT_LIFETIME = 90 * DAY;
 /** How long what the site has can be changed as the same piece, in milliseconds. A form may stay open for long. */
@@ -35,7 +34,7 @@ const SENT_LIFETIME = 30 * DAY;
  * How long the device keeps the files of what the site has, in milliseconds. Until a screen has read them from the site,
  * the forms that it opens send these again.
  */
-const SENT_FILES_LIFETIME = HOUR;
+const SENT_FILES_LIFETIME = DAY;
 
 /**
  * Stores the offline work of all features on the device and reads it again. There is saved work, which will be sent,
