@@ -65,6 +65,7 @@ export class CoreFormRecord<Work extends object> {
   newest?: CoreFormStart<Work>;
   /** The version on the site that the user's changes start from, as far as the user has seen it. */
   private base?: CoreOfflineBase<Work>;
+  private baseReadAt?: number;
   /**
    * What `base` had before, by path, where others have changed what the user has changed, too, and the user may not have
    * seen that yet. A draft is stored with these values, so that its next form asks again.
@@ -150,8 +151,14 @@ export class CoreFormRecord<Work extends object> {
 
     return this.enqueue(async () => {
       const base = await this.findNewestBase(known);
-      const { localId, page } = this;
-      const written = await this.access.write(work, { localId, files, base: this.withoutUnread(base), page });
+      const { localId, page, baseReadAt } = this;
+      const written = await this.access.write(work, {
+        localId,
+        files,
+        base: this.withoutUnread(base),
+        baseReadAt,
+        page,
+      });
       this.localId = written.localId;
       this.known = { work, files: written.files, isSaved: !!this.known?.isSaved };
       this.chosen.push(...files);
@@ -169,8 +176,8 @@ export class CoreFormRecord<Work extends object> {
 
     return this.enqueue(async () => {
       const base = await this.findNewestBase(known);
-      const { localId } = this;
-      const item = await this.access.keep(work, { localId, files, base });
+      const { localId, baseReadAt } = this;
+      const item = await this.access.keep(work, { localId, files, base, baseReadAt });
       this.item = item;
       this.localId = item.localId;
       this.chosen.push(...files);
@@ -356,7 +363,15 @@ export class CoreFormRecord<Work extends object> {
    * may have got it meanwhile.
    */
   private async findNewestBase(known?: CoreOfflineBase<Work>): Promise<CoreOfflineBase<Work> | undefined> {
-    return this.item?.isSaved && known ? this.findItem(known) : known;
+    if (!this.item?.isSaved || !known) {
+      this.baseReadAt = undefined;
+
+      return known;
+    }
+    // The site may take the item while its next version is being stored, which then starts from there.
+    this.baseReadAt = performance.now();
+
+    return this.findItem(known);
   }
 
   /**

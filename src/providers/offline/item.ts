@@ -117,6 +117,8 @@ export interface CoreOfflineOptions {
   staysInForm?: boolean;
   /** The version that the changes started from, for something that others may change, too. */
   base?: CoreOfflineBase;
+  /** When `base` was looked up, by `performance.now()`. What the site has taken since then takes its place. */
+  baseReadAt?: number;
   /** The page with the form. */
   page?: CoreOfflineDraft['page'];
 }

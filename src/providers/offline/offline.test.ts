@@ -10,6 +10,7 @@ import type { MemoryDatabases } from '../../testing/memory-databases';
 import { walkOffline } from '../../testing/offline-walk';
 import { passTime } from '../../testing/pass-time';
 import { createServices, useKeysAsTexts } from '../../testing/services';
+import { CoreFormRecord } from '@components/form/form-record';
 import { CoreAppProvider } from '../app';
 import { CoreEventsProvider } from '../events';
 import { type CoreFeature, CoreFeaturesProvider } from '../features';
@@ -756,6 +757,42 @@ describe('offline work', () => {
     await queue.sendAll();
     expect(onSite()).toEqual(['Two']);
   });
+
+  test.each(['saved', 'typed'])(
+    'that is %s in the moment in which the site takes the version before goes on from that',
+    async (how) => {
+      const queue = services.get(CoreOfflineQueue);
+      const { localId } = await offline.keep({ board: 1, text: 'One' });
+      await queue.sendAll();
+      const form = offline.inForm({ board: 1, text: '' });
+      const release = site.hold('test_change_post');
+      site.calls.length = 0;
+      await form.keep({ board: 1, text: 'Two' }, { localId, base: { work: { board: 1, text: 'One' } } });
+      const sending = queue.sendAll();
+      await vi.waitFor(() => expect(site.calls).toContain('test_change_post'));
+
+      const record = new CoreFormRecord<Post>({ value: { board: 1, text: 'One' }, localId, askedAt: 0 }, form);
+      await record.read();
+      record.adoptStoredBase();
+      const files = services.get(CoreOfflineFiles);
+      const copy = files.copy.bind(files);
+      files.copy = async (...all) => {
+        // A photo takes its time.
+        release();
+        await vi.waitFor(async () => expect((await form.open(localId))!.isTaken).toBe(true));
+
+        return copy(...all);
+      };
+      const next = { work: { board: 1, text: 'Three' }, files: [] };
+      if (how === 'typed') {
+        await record.write(next);
+      }
+      await record.keep(next);
+      await sending;
+      await queue.sendAll();
+      expect([how, onSite()]).toEqual([how, ['Three']]);
+    },
+  );
 
   test('of another version is converted; what nobody can read stops nothing, and can be copied', async () => {
     isOnline = false;

@@ -126,12 +126,14 @@ export class OfflineRows {
     draft: string,
     { component, key = null, time, base = null }: OfflineWork,
     id: number,
+    baseReadAt?: number,
   ): Promise<boolean> {
     const sql = `UPDATE ${TABLE} SET draft = ?, key = CASE WHEN ${ON_SITE} THEN ${FREE_KEY} ELSE key END,
-      time = CASE WHEN saved THEN time ELSE ? END, base = CASE WHEN saved THEN base ELSE coalesce(?, base) END
+      time = CASE WHEN saved THEN time ELSE ? END, base = CASE WHEN saved OR taken BETWEEN ? AND ? THEN base ELSE coalesce(?, base) END
       WHERE id = ? AND removed = 0`;
 
-    return !!(await this.db.execute(sql, [draft, component, key, key, time, base, id])).rowsAffected;
+    return !!(await this.db.execute(sql, [draft, component, key, key, time, ...timeSince(baseReadAt), base, id]))
+      .rowsAffected;
   }
 
   /**
@@ -195,8 +197,8 @@ export class OfflineRows {
   }
 
   /** @returns False when there is no such row any more. */
-  async change(id: number, work: OfflineWork): Promise<boolean> {
-    const [sql, params] = changed(work, 'id = ?', [id]);
+  async change(id: number, work: OfflineWork, baseReadAt?: number): Promise<boolean> {
+    const [sql, params] = changed(work, 'id = ?', [id], baseReadAt);
 
     return !!(await this.db.execute(sql, params)).rowsAffected;
   }
@@ -310,16 +312,22 @@ export class OfflineRows {
   }
 }
 
+/** The time in which the site may have taken something since. What lies in the future comes from another clock. */
+function timeSince(baseReadAt?: number): [from: number | null, to: number] {
+  return [baseReadAt === undefined ? null : runningTime(baseReadAt), runningTime()];
+}
+
 function changed(
   { syncid, key = null, work, files, time, callid, base = null, version }: OfflineWork,
   where: string,
   values: unknown[],
+  baseReadAt?: number,
 ): SQLiteDBStatement {
   return [
     `UPDATE ${TABLE} SET syncid = ?, key = CASE WHEN saved THEN key ELSE ? END,
       turn = CASE WHEN ? IS NULL THEN turn ELSE ${LAST_TURN} + 1 END, work = ?, files = ?, time = ?,
-      base = coalesce(?, base), version = ?, draft = NULL, saved = 1, removed = 0, ${NEXT_VERSION} WHERE ${where}`,
-    [syncid, key, key, work, files, time, base, version, callid, ...values],
+      base = CASE WHEN taken BETWEEN ? AND ? THEN base ELSE coalesce(?, base) END, version = ?, draft = NULL, saved = 1, removed = 0, ${NEXT_VERSION} WHERE ${where}`,
+    [syncid, key, key, work, files, time, ...timeSince(baseReadAt), base, version, callid, ...values],
   ];
 }
 
