@@ -65,7 +65,6 @@ export class CoreFormRecord<Work extends object> {
   newest?: CoreFormStart<Work>;
   /** The version on the site that the user's changes start from, as far as the user has seen it. */
   private base?: CoreOfflineBase<Work>;
-  private baseReadAt?: number;
   /**
    * What `base` had before, by path, where others have changed what the user has changed, too, and the user may not have
    * seen that yet. A draft is stored with these values, so that its next form asks again.
@@ -151,14 +150,8 @@ export class CoreFormRecord<Work extends object> {
 
     return this.enqueue(async () => {
       const base = await this.findNewestBase(known);
-      const { localId, page, baseReadAt } = this;
-      const written = await this.access.write(work, {
-        localId,
-        files,
-        base: this.withoutUnread(base),
-        baseReadAt,
-        page,
-      });
+      const { localId, page, knownAt } = this;
+      const written = await this.access.write(work, { localId, files, base: this.withoutUnread(base), knownAt, page });
       this.localId = written.localId;
       this.known = { work, files: written.files, isSaved: !!this.known?.isSaved };
       this.chosen.push(...files);
@@ -176,8 +169,8 @@ export class CoreFormRecord<Work extends object> {
 
     return this.enqueue(async () => {
       const base = await this.findNewestBase(known);
-      const { localId, baseReadAt } = this;
-      const item = await this.access.keep(work, { localId, files, base, baseReadAt });
+      const { localId, knownAt } = this;
+      const item = await this.access.keep(work, { localId, files, base, knownAt });
       this.item = item;
       this.localId = item.localId;
       this.chosen.push(...files);
@@ -363,15 +356,12 @@ export class CoreFormRecord<Work extends object> {
    * may have got it meanwhile.
    */
   private async findNewestBase(known?: CoreOfflineBase<Work>): Promise<CoreOfflineBase<Work> | undefined> {
-    if (!this.item?.isSaved || !known) {
-      this.baseReadAt = undefined;
+    return this.item?.isSaved && known ? this.findItem(known) : known;
+  }
 
-      return known;
-    }
-    // The site may take the item while its next version is being stored, which then starts from there.
-    this.baseReadAt = performance.now();
-
-    return this.findItem(known);
+  /** By this the store knows whether the site has taken the item since, while its next version was on the way there. */
+  private get knownAt(): number {
+    return this.item?.takenAt ?? 0;
   }
 
   /**

@@ -117,8 +117,8 @@ export interface CoreOfflineOptions {
   staysInForm?: boolean;
   /** The version that the changes started from, for something that others may change, too. */
   base?: CoreOfflineBase;
-  /** When `base` was looked up, by `performance.now()`. What the site has taken since then takes its place. */
-  baseReadAt?: number;
+  /** The `takenAt` of the item that `base` comes from. What the site has taken since then takes its place. */
+  knownAt?: number;
   /** The page with the form. */
   page?: CoreOfflineDraft['page'];
 }

@@ -15,6 +15,8 @@ const NEXT_VERSION = `former = former || CASE WHEN tried THEN callid || ' ' ELSE
 /** The site has all of the work. */
 const ON_SITE = 'saved = 0 AND draft IS NULL';
 const LAST_TURN = `(SELECT coalesce(max(turn), 0) FROM ${TABLE})`;
+/** What a change starts from, unless the site has taken something that its form didn't know of. */
+const NEWEST_BASE = 'CASE WHEN taken > ? THEN base ELSE coalesce(?, base) END';
 /** A key, if no other row has it. */
 const FREE_KEY = `CASE WHEN EXISTS (SELECT 1 FROM ${TABLE} WHERE component = ? AND key = ?) THEN NULL ELSE ? END`;
 
@@ -126,14 +128,15 @@ export class OfflineRows {
     draft: string,
     { component, key = null, time, base = null }: OfflineWork,
     id: number,
-    baseReadAt?: number,
+    knownAt?: number,
   ): Promise<boolean> {
     const sql = `UPDATE ${TABLE} SET draft = ?, key = CASE WHEN ${ON_SITE} THEN ${FREE_KEY} ELSE key END,
-      time = CASE WHEN saved THEN time ELSE ? END, base = CASE WHEN saved OR taken BETWEEN ? AND ? THEN base ELSE coalesce(?, base) END
+      time = CASE WHEN saved THEN time ELSE ? END, base = CASE WHEN saved THEN base ELSE ${NEWEST_BASE} END
       WHERE id = ? AND removed = 0`;
 
-    return !!(await this.db.execute(sql, [draft, component, key, key, time, ...timeSince(baseReadAt), base, id]))
-      .rowsAffected;
+    const values = [draft, component, key, key, time, lastKnown(knownAt), base, id];
+
+    return !!(await this.db.execute(sql, values)).rowsAffected;
   }
 
   /**
@@ -197,8 +200,8 @@ export class OfflineRows {
   }
 
   /** @returns False when there is no such row any more. */
-  async change(id: number, work: OfflineWork, baseReadAt?: number): Promise<boolean> {
-    const [sql, params] = changed(work, 'id = ?', [id], baseReadAt);
+  async change(id: number, work: OfflineWork, knownAt?: number): Promise<boolean> {
+    const [sql, params] = changed(work, 'id = ?', [id], knownAt);
 
     return !!(await this.db.execute(sql, params)).rowsAffected;
   }
@@ -312,22 +315,22 @@ export class OfflineRows {
   }
 }
 
-/** The time in which the site may have taken something since. What lies in the future comes from another clock. */
-function timeSince(baseReadAt?: number): [from: number | null, to: number] {
-  return [baseReadAt === undefined ? null : runningTime(baseReadAt), runningTime()];
+/** Two tabs may count from moments that differ by less than a millisecond. */
+function lastKnown(knownAt = Infinity): number {
+  return runningTime(knownAt) + 1;
 }
 
 function changed(
   { syncid, key = null, work, files, time, callid, base = null, version }: OfflineWork,
   where: string,
   values: unknown[],
-  baseReadAt?: number,
+  knownAt?: number,
 ): SQLiteDBStatement {
   return [
     `UPDATE ${TABLE} SET syncid = ?, key = CASE WHEN saved THEN key ELSE ? END,
       turn = CASE WHEN ? IS NULL THEN turn ELSE ${LAST_TURN} + 1 END, work = ?, files = ?, time = ?,
-      base = CASE WHEN taken BETWEEN ? AND ? THEN base ELSE coalesce(?, base) END, version = ?, draft = NULL, saved = 1, removed = 0, ${NEXT_VERSION} WHERE ${where}`,
-    [syncid, key, key, work, files, time, ...timeSince(baseReadAt), base, version, callid, ...values],
+      base = ${NEWEST_BASE}, version = ?, draft = NULL, saved = 1, removed = 0, ${NEXT_VERSION} WHERE ${where}`,
+    [syncid, key, key, work, files, time, lastKnown(knownAt), base, version, callid, ...values],
   ];
 }
 

@@ -180,7 +180,7 @@ export class CoreOfflineStore {
 
   /** Stores work that is to be sent, in place of the item that it changes. */
   async keep(siteId: string, work: CoreOfflineNewWork): Promise<OfflineRow> {
-    const { localId, files = [], baseReadAt } = work;
+    const { localId, files = [], knownAt } = work;
     const rows = await this.rowsOf(siteId);
     const callid = crypto.randomUUID();
     await this.spareNewer(siteId, work);
@@ -196,7 +196,7 @@ export class CoreOfflineStore {
         // Two forms on one screen were editing the same thing.
         await rows.store(row);
         await rows.discardDraft(-localId);
-      } else if (!localId || !(await rows.change(-localId, row, baseReadAt))) {
+      } else if (!localId || !(await rows.change(-localId, row, knownAt))) {
         await rows.store(row);
       }
     });
@@ -219,7 +219,7 @@ export class CoreOfflineStore {
     siteId: string,
     work: CoreOfflineNewWork,
   ): Promise<Pick<CoreOfflineDraft, 'files'> & { localId: number }> {
-    const { localId, files = [], page, baseReadAt } = work;
+    const { localId, files = [], page, knownAt } = work;
     const rows = await this.rowsOf(siteId);
     const callid = crypto.randomUUID();
 
@@ -232,7 +232,7 @@ export class CoreOfflineStore {
         files: '[]',
       };
       const draft = JSON.stringify({ work: work.work, files: kept, time, page, version: row.version });
-      if (localId && (await rows.changeDraft(draft, row, -localId, baseReadAt))) {
+      if (localId && (await rows.changeDraft(draft, row, -localId, knownAt))) {
         return { localId, files: kept };
       }
       const id = await rows.beginDraft(draft, row);

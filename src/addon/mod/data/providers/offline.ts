@@ -46,11 +46,11 @@ export class AddonModDataOfflineProvider extends CoreOfflineBaseProvider<
     return (await this.answerTo(localId, siteId))?.entry.id;
   }
 
-  /** Gives the id under which an entry is edited. While a change of a new one waits, that is still its first one. */
+  /** Gives the id under which an entry is edited. While a new one is being changed, that is still its first one. */
   async getFormId(dataId: number, entryId: number, siteId?: string): Promise<number> {
-    const items = await this.getItems(dataId, siteId);
+    const items = [...(await this.getDrafts(dataId, siteId)), ...(await this.getItems(dataId, siteId))];
 
-    return items.find(({ work, answer }) => work.action === 'add' && answer?.entry.id === entryId)?.localId ?? entryId;
+    return items.find(({ work, answer }) => work?.action === 'add' && answer?.entry.id === entryId)?.localId ?? entryId;
   }
 
   /** Rejects when no such action waits. */
