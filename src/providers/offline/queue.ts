@@ -187,6 +187,16 @@ export class CoreOfflineQueue {
     return this.takeBack(item, ({ earlier }) => earlier !== null);
   }
 
+  /** Gives up an item because the site no longer has what it changes. */
+  async forget({ siteId, localId }: CoreOfflineItem): Promise<void> {
+    const rows = await this.store.rowsOf(siteId);
+    const [row] = await rows.get({ id: -localId });
+    if (row && (await rows.delete(row.callid))) {
+      this.store.tellChange(row, siteId);
+      await this.store.tidyFiles(siteId);
+    }
+  }
+
   private async takeBack(
     { siteId, localId }: CoreOfflineItem,
     staysOnSite: (row: OfflineRow) => boolean,

@@ -40,7 +40,7 @@ export function isMeant(
 type Sent = Pick<AddonCalendarPendingWork, 'work' | 'answer'>;
 
 /** What the site has made of a new event, which it may have by now. */
-function madeOf({ work: { eventid }, answer }: Sent): AddonCalendarServerEvent[] {
+export function madeOf({ work: { eventid }, answer }: Sent): AddonCalendarServerEvent[] {
   return (eventid < 0 && (answer as AddonCalendarSent | undefined)?.events) || [];
 }
 

@@ -19,6 +19,7 @@ import { saveEvent } from '../testing/save-event';
 import { AddonCalendarProvider } from './calendar';
 import { AddonCalendarHelperProvider } from './helper';
 import { AddonCalendarOfflineProvider } from './offline';
+import { AddonCalendarReminders } from './reminders';
 import { AddonCalendarSentEvents } from './sent-events';
 import { AddonCalendarSyncProvider } from './sync';
 
@@ -130,6 +131,9 @@ test('an event that is sent and corrected behind an old list is not taken for de
 
   services.get(CoreAppProvider).isOnline = () => false;
   await offline.save(write('Dinner'), { localId });
+  // What the device remembers of all events may come later.
+  await services.get(AddonCalendarReminders).forget([id], siteId);
+  expect(await calendar.getEvent(id)).toMatchObject({ name: 'Dinner' });
   await calendar.joinEvents(list, await offline.getItems(), siteId);
   await calendar['remembering'];
   const event = await calendar.getEvent(id);

@@ -455,8 +455,11 @@ export class AddonCalendarProvider {
   async readEvent(eventId: number, siteId: string, preSets: CoreSiteWSPreSets): Promise<AddonCalendarServerEvent> {
     const site = await this.sites.getSite(siteId);
 
-    return site.readOrFind('core_calendar_get_event', { eventid: eventId }, preSets, () =>
-      this.reminders.getEvent(eventId, siteId),
+    return site.readOrFind(
+      'core_calendar_get_event',
+      { eventid: eventId },
+      preSets,
+      async () => (await this.reminders.getEvent(eventId, siteId)) ?? this.offline.getMade(eventId, siteId),
     );
   }
 

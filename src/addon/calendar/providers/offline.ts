@@ -3,7 +3,7 @@ import { Injectable, inject } from '@angular/core';
 import { CoreOfflineBaseProvider } from '@providers/offline/offline-base';
 import type { CoreOfflineItem } from '@providers/offline/queue';
 
-import { idsOf, isMeant } from '../classes/pending';
+import { idsOf, isMeant, madeOf } from '../classes/pending';
 import { COMPONENT } from '../constants';
 import type { AddonCalendarServerEvent, AddonCalendarSubmitEventData } from '../server';
 import { AddonCalendarReminders } from './reminders';
@@ -87,6 +87,13 @@ export class AddonCalendarOfflineProvider extends CoreOfflineBaseProvider<
       .findLast((item) => item.work.eventid === eventId || idsOf(item).includes(eventId));
   }
 
+  /** An event that the site has made of a new one, also where no screen has read it from there yet. */
+  async getMade(eventId: number, siteId: string): Promise<AddonCalendarServerEvent | undefined> {
+    const items = await this.getItems(undefined, siteId, -performance.timeOrigin);
+
+    return items.flatMap(madeOf).find(({ id }) => id === eventId);
+  }
+
   /** What deletes an event, perhaps with its series. */
   async getDeletions(
     event: Pick<AddonCalendarServerEvent, 'id' | 'repeatid'>,
@@ -101,7 +108,7 @@ export class AddonCalendarOfflineProvider extends CoreOfflineBaseProvider<
   async forgetForms(eventIds: number[], siteId: string): Promise<void> {
     for (const item of (await this.getItems(undefined, siteId)).filter(isSave)) {
       if (idsOf(item).every((id) => eventIds.includes(id))) {
-        await this.queue.discard(item);
+        await this.queue.forget(item);
       }
     }
   }
