@@ -47,7 +47,7 @@ export class AddonModDataOfflineProvider extends CoreOfflineBaseProvider<
   }
 
   /** Gives the id under which an entry is edited. While a new one is being changed, that is still its first one. */
-  async getFormId(dataId: number, entryId: number, siteId?: string): Promise<number> {
+  async getFormId(dataId: number, entryId: number, siteId = this.sites.getCurrentSiteId()): Promise<number> {
     const items = [...(await this.getDrafts(dataId, siteId)), ...(await this.getItems(dataId, siteId))];
 
     return items.find(({ work, answer }) => work?.action === 'add' && answer?.entry.id === entryId)?.localId ?? entryId;
