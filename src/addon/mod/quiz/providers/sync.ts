@@ -27,8 +27,8 @@ const OUT_OF_SEQUENCE = 'submissionoutofsequencefriendlymessage';
 const CLOSED = 'attemptalreadyclosed';
 /** In letters: a shorter text is soon written again. */
 const LONG = 20;
-/** In milliseconds: nobody answers a question here and then elsewhere in less. */
-const MOMENT = 10000;
+/** In milliseconds: with a connection, no answer waits longer. The site isn't asked for more each time a class saves. */
+const MOMENT = 120000;
 
 /** Sends what was done in attempts. */
 @Injectable({ providedIn: 'root' })
