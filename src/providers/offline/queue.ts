@@ -435,6 +435,7 @@ export class CoreOfflineQueue {
     const groups: Promise<void>[] = [];
     const stuck = new Set<string>();
     let failure: unknown;
+    // Those of what was sent stay for a while, and nothing else may follow that.
     await this.store.tidyFiles(siteId);
     const waiting = await (await this.store.rowsOf(siteId)).getWaiting();
     while (waiting.length) {

@@ -315,9 +315,9 @@ export class OfflineRows {
   }
 }
 
-/** Two tabs may count from moments that differ by less than a millisecond. */
-function lastKnown(knownAt = Infinity): number {
-  return runningTime(knownAt) + 1;
+/** Nothing, which is never earlier, for a change that no form has made. Converted times lose fractions of a millisecond. */
+function lastKnown(knownAt?: number): number | null {
+  return knownAt === undefined ? null : runningTime(knownAt) + 1;
 }
 
 function changed(

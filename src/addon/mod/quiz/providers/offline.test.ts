@@ -83,12 +83,7 @@ test('what is stored after an attempt was handed in does not open it again', asy
 });
 
 test('choices that the site refuses for a changed password stay, and go out with the new one', async () => {
-  const site = await PracticeSite.start({ content: ['addon/mod/quiz'] });
-  const services = createServices();
-  services.get(CoreFeaturesProvider).add([AddonModQuizModule]);
-  await services.get(CoreSitesProvider).newSite(site.url, site.createToken(site.world.getUser('mina')!));
-  const { module, course } = site.world.getModule(quizNamed(site, 'Behind a password'))!;
-  const quiz = { id: module.instance, course: course.id, name: module.name } as AddonModQuizRecord;
+  const { site, services, module, quiz } = await install('Behind a password');
   const provider = services.get(AddonModQuizProvider);
   const { attempt } = await provider.startAttempt(quiz.id, { quizpassword: 'nucleus' });
   const prefix = `q${attempt.uniqueid}:1_`;
@@ -107,12 +102,7 @@ test('choices that the site refuses for a changed password stay, and go out with
 });
 
 test('a long text that gives way to a later answer from elsewhere is given back to its writer once', async () => {
-  const site = await PracticeSite.start({ content: ['addon/mod/quiz'] });
-  const services = createServices();
-  services.get(CoreFeaturesProvider).add([AddonModQuizModule]);
-  await services.get(CoreSitesProvider).newSite(site.url, site.createToken(site.world.getUser('mina')!));
-  const { module, course } = site.world.getModule(quizNamed(site, 'For the train'))!;
-  const quiz = { id: module.instance, course: course.id, name: module.name } as AddonModQuizRecord;
+  const { site, services, quiz } = await install('For the train');
   const { attempt } = await services.get(AddonModQuizProvider).startAttempt(quiz.id, {});
   const given = (slot: number, answer: string, time: number) => {
     const prefix = `q${attempt.uniqueid}:${slot}_`;
@@ -141,6 +131,21 @@ test('a long text that gives way to a later answer from elsewhere is given back 
   ]);
   await site.stop();
 });
+
+async function install(name: string) {
+  const site = await PracticeSite.start({ content: ['addon/mod/quiz'] });
+  const services = createServices();
+  services.get(CoreFeaturesProvider).add([AddonModQuizModule]);
+  await services.get(CoreSitesProvider).newSite(site.url, site.createToken(site.world.getUser('mina')!));
+  const { module, course } = site.world.getModule(quizNamed(site, name))!;
+
+  return {
+    site,
+    services,
+    module,
+    quiz: { id: module.instance, course: course.id, name: module.name } as AddonModQuizRecord,
+  };
+}
 
 function quizNamed(site: PracticeSite, name: string): number {
   return site.world.getModules('quiz').find((module) => module.name === name)!.id;
