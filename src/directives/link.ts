@@ -22,15 +22,15 @@ export class CoreLinkDirective implements OnInit {
   private readonly opener = inject(CoreLinkOpener);
 
   ngOnInit(): void {
-    const open = (event: Event): void => this.open(event);
+    const open = (event: MouseEvent): void => this.open(event);
     this.element.addEventListener('click', open);
     // The middle button of a mouse.
     this.element.addEventListener('auxclick', open);
   }
 
-  private open(event: Event): void {
+  private open(event: MouseEvent): void {
     const address = this.element.getAttribute('href');
-    if (event.defaultPrevented || !address) {
+    if (event.button > 1 || event.defaultPrevented || !address) {
       return;
     }
     event.preventDefault();

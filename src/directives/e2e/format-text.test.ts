@@ -75,15 +75,31 @@ test('a text shows its pictures, one language and its formulas, and its links op
   await expect(app.locator('.katex mfrac')).toHaveCount(1);
 
   await app.context().route('https://example.org/**', (route) => route.fulfill({ body: 'Cells on the web' }));
+  // For this the browser has a menu.
+  await app.getByRole('link', { name: 'Cells' }).click({ button: 'right' });
   const opened = app.waitForEvent('popup');
   await app.getByRole('link', { name: 'Cells' }).click();
   await expect((await opened).getByText('Cells on the web')).toBeVisible();
   await (await opened).close();
+  expect(app.context().pages()).toHaveLength(1);
 
   await app.getByRole('button', { name: 'Show more' }).click();
   const picture = app.locator('core-format-text').getByAltText('Wide');
   await expect.poll(() => picture.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(1600);
   expect((await picture.boundingBox())!.width).toBeLessThan(390);
+
+  // Wherever it is pasted, nobody gets the key to the user's files.
+  const pasted = app.evaluate(
+    () =>
+      new Promise<string>((resolve) =>
+        document.addEventListener('paste', (event) => resolve(event.clipboardData!.getData('text/html'))),
+      ),
+  );
+  await picture.evaluate((image) => getSelection()!.selectAllChildren(image.closest('core-format-text')!));
+  await app.keyboard.press('ControlOrMeta+c');
+  await app.keyboard.press('ControlOrMeta+v');
+  expect(await pasted).toContain(` src="${site.fileUrl('text/wide.svg')}"`);
+
   await picture.press('Enter');
   await app.getByRole('button', { name: 'Close' }).click();
   await expect(picture).toBeFocused();

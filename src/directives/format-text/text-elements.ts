@@ -146,6 +146,10 @@ export class CoreTextElements {
 
   /** Treats a tap on a link or another element with a behaviour of its own. Returns whether there was one. */
   tapped(event: Event, text: HTMLElement, options: CoreMediaOwner & { nav?: CoreNavController }): boolean {
+    // Of a mouse only the left button and the middle one open something.
+    if ((event as MouseEvent).button > 1) {
+      return false;
+    }
     const target = event.target as Element;
     const link = target.closest('a, area');
     const address = link?.getAttribute('href') ?? link?.getAttribute('xlink:href');
