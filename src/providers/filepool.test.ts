@@ -384,6 +384,15 @@ describe('CoreFilepoolProvider', () => {
     expect(await file.getFolderSize(`sites/${siteId}`)).toBe('page 0'.length);
   }, 30000);
 
+  it('stores a file whose name is longer than a device takes', async () => {
+    const url = addFile(`a/${'長'.repeat(90)}.txt`, 'text');
+    await pool.downloadFile(siteId, url);
+    const name = (await pool.getInternalUrlByUrl(siteId, url)).split('/').pop()!;
+
+    expect(name).toMatch(/^長+_[0-9a-f]+\.txt$/);
+    expect(new Blob([name]).size).toBeLessThan(255);
+  });
+
   it('leaves no file behind that belongs only to owners who are deleted together', async () => {
     const url = addFile('map.txt', 'A map');
     const owners = [1, 2, 3];

@@ -11,10 +11,22 @@ export const INBOX_LIFETIME = 24 * 3600000;
 /** Left behind when the web view is closed while it writes a file. */
 export const UNFINISHED_WRITE = /\.crswap$/;
 
+/** In bytes. File systems take 255, and a number or a hash may come behind the name. */
+const LONGEST_NAME = 200;
+
 /** TypeScript doesn't know yet that files can be moved. */
 export type MovableHandle = FileSystemFileHandle & {
   move(folder: FileSystemDirectoryHandle, name: string): Promise<void>;
 };
+
+/** Names from elsewhere may be longer than a device takes, above all in letters of several bytes. */
+export function shortName(name: string): string {
+  const [, stem, extension = ''] = /^(.*?)(\.[^.]{1,20})?$/s.exec(name)!;
+  const encoder = new TextEncoder();
+  const { read } = encoder.encodeInto(stem, new Uint8Array(LONGEST_NAME - encoder.encode(extension).length));
+
+  return stem.slice(0, read) + extension;
+}
 
 /** A name that files of the same name from elsewhere don't have: "notes.pdf" becomes "notes_0a1b2c3d4e5f.pdf". */
 export function uniqueName(name: string, hash: string): string {

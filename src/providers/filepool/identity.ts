@@ -1,7 +1,7 @@
 import type { CoreEvent } from '@classes/events';
 import { hashText } from '@classes/hash';
 import type { CoreSite } from '@classes/site';
-import { decodePath } from '@platform/files/addresses';
+import { decodePath, shortName } from '@platform/files/addresses';
 
 import type { CoreFileEventData } from './types';
 
@@ -40,8 +40,5 @@ export function nameInUrl(url: string): string {
 }
 
 export function safeName(name: string): string {
-  const safe = name.replace(/[\p{Cc}\\/:*?"<>|%#]+/gu, '_').replace(/^\.+|[. ]+$/g, '');
-  const extension = /\.[^.]{1,10}$/.exec(safe)?.[0] ?? '';
-
-  return safe.slice(0, safe.length - extension.length).slice(0, 80) + extension || 'file';
+  return shortName(name.replace(/[\p{Cc}\\/:*?"<>|%#]+/gu, '_').replace(/^\.+|[. ]+$/g, '')) || 'file';
 }

@@ -4,6 +4,7 @@ import type { FileEntry } from '@awesome-cordova-plugins/file/ngx';
 import type { CoreAttachment } from '@classes/attachment';
 import { CoreError } from '@classes/errors';
 import type { CoreSite } from '@classes/site';
+import { shortName } from '@platform/files/addresses';
 import { File as DeviceFiles } from '@platform/plugins';
 import { CoreAppProvider } from '@providers/app';
 import { CoreDraftsProvider } from '@providers/drafts';
@@ -21,9 +22,6 @@ import { type CoreChosenFile, CoreFileSources } from './sources';
 
 /** Shorter uploads are over before anybody has read how far they are. */
 const PROGRESS_DELAY = 1000;
-
-/** In bytes. File systems take 255, and a number may come behind the name. */
-const LONGEST_NAME = 200;
 
 /** Lets the user choose files and sends them to the site. What the user cancels rejects with the cancellation value. */
 @Injectable({ providedIn: 'root' })
@@ -169,14 +167,14 @@ export class CoreFileUploaderHelperProvider extends CoreFileChooser {
     if (!('url' in chosen)) {
       this.check(chosen.name, chosen.type, chosen.size, limits, mimetypes);
 
-      return this.file.writeFile(`${folder}/${shorten(chosen.name)}`, chosen);
+      return this.file.writeFile(`${folder}/${shortName(chosen.name)}`, chosen);
     }
     const entry = (await this.deviceFiles.resolveLocalFilesystemUrl(chosen.url)) as FileEntry;
     const { size, type } = await new Promise<{ size: number; type: string }>((resolve, reject) =>
       entry.file(resolve, reject),
     );
     // The pictures of some albums have numbers for names.
-    const name = shorten(
+    const name = shortName(
       this.mimetypeUtils.completeFileName(
         chosen.name || entry.name,
         this.mimetypeUtils.getExtensionsOfMimetype(type)[0],
@@ -202,15 +200,4 @@ export class CoreFileUploaderHelperProvider extends CoreFileChooser {
       throw new CoreError(this.translate.instant('core.fileuploader.invalidfiletype', { $a: name }));
     }
   }
-}
-
-/** Names from a cloud may be longer than a device takes, above all in letters of several bytes. */
-function shorten(name: string): string {
-  const [, stem, extension = ''] = /^(.*?)(\.[^.]{1,20})?$/s.exec(name)!;
-  const letters = [...stem];
-  while (new Blob([...letters, extension]).size > LONGEST_NAME) {
-    letters.pop();
-  }
-
-  return letters.join('') + extension;
 }
