@@ -85,7 +85,10 @@ describe('CoreFileUploaderProvider', () => {
 
   it('says why the site refuses a file, and asks for a login where that is the reason', async () => {
     site.world.maxUploadSize = 10;
-    await expect(send('much too long')).rejects.toMatchObject({ errorcode: 'filetoolarge' });
+    await expect(send('much too long')).rejects.toMatchObject({
+      errorcode: 'filetoolarge',
+      message: expect.stringMatching(/^notes\.txt: /),
+    });
     mina().mayNotUpload = true;
     await expect(send('short')).rejects.toMatchObject({ errorcode: 'nopermissions' });
 

@@ -137,6 +137,10 @@ export class CoreFileUploaderProvider {
       try {
         return await site.uploadFile<CoreFileUploadResult>(content, params, options);
       } catch (error) {
+        if (error instanceof CoreRefusedError) {
+          // It may be one of many.
+          error.message = `${filename}: ${error.message}`;
+        }
         if (!(error instanceof CoreNetworkError) || attempt >= pauses.length) {
           throw error;
         }
