@@ -124,3 +124,29 @@ it('gives texts with the addresses of their files, and takes back the names', as
   expect(JSON.parse(nameFiles(JSON.stringify(read)))).toEqual(record);
   expect(forgetFileNames(read.intro)).toBe('<img src="https://school.example.org/intro/a.png"> pluginfile:/b.png');
 });
+
+it('gives no site the key to the files of the user, and compares with what the site has', async () => {
+  const picture = '<img src="https://school.example.org/pluginfile/a.png?filekey=4f0&amp;after=1">';
+  const provider = createServices().get(CoreWSProvider);
+  const called = provider.callByName(
+    'https://school.example.org',
+    'token',
+    'mod_forum_update_post',
+    { message: `${picture} New`, link: 'https://school.example.org/pluginfile/a.png?filekey=4f0' },
+    TIMEOUT,
+    'id',
+    { message: picture },
+  );
+  await pass(0);
+  answer.enqueue(ANSWER);
+  answer.close();
+  await called;
+
+  expect(JSON.parse(String(vi.mocked(fetch).mock.calls[0][1]!.body))).toMatchObject({
+    params: {
+      message: '<img src="https://school.example.org/pluginfile/a.png?after=1"> New',
+      link: 'https://school.example.org/pluginfile/a.png',
+    },
+    original: { message: picture },
+  });
+});

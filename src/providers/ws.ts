@@ -14,7 +14,7 @@ import { takeLine } from '@platform/line';
 import { CoreAppProvider } from './app';
 import { CoreSiteClocks } from './site-clocks';
 import { CoreTranslateProvider } from './translate';
-import { addressFiles, nameFiles } from './utils/file-names';
+import { addressFiles, forgetFileKeys, nameFiles } from './utils/file-names';
 import { CoreTextUtilsProvider } from './utils/text';
 
 export interface CoreWSAjaxPreSets {
@@ -168,7 +168,8 @@ export class CoreWSProvider {
     const body = nameFiles(
       JSON.stringify({
         function: name,
-        params: params ?? {},
+        // Not in `original`, which the site compares with what it has.
+        params: JSON.parse(forgetFileKeys(JSON.stringify(params ?? {}))),
         callid: callid ?? crypto.randomUUID(),
         lasting: callid ? true : undefined,
         original,

@@ -9,6 +9,7 @@ import { type CoreMediaOwner, CoreSiteMedia } from '@providers/site-media';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
+import { SITE_ADDRESS, forgetFileKeys } from '@providers/utils/file-names';
 import { CoreIframeUtilsProvider } from '@providers/utils/iframe';
 import { CoreLinkOpener } from '@providers/utils/link-opener';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
@@ -67,6 +68,7 @@ export class CoreTextElements {
   );
 
   constructor() {
+    ['copy', 'cut'].forEach((name) => document.addEventListener(name, copyWithoutKeys));
     inject(CoreAppProvider).onlineChanges.subscribe((isOnline) => isOnline && loadMissing());
     inject(CoreEventsProvider).on(CoreEventsProvider.REFRESHED, () => {
       loadMissing();
@@ -219,6 +221,7 @@ export class CoreTextElements {
     if (element.matches('img')) {
       this.pictures.set(element, address);
       this.owners.set(element, owner);
+      element.setAttribute(SITE_ADDRESS, address);
       element.addEventListener('load', () => this.shownPictures.observe(element), { once: true });
       clickWithKeys(element);
     }
@@ -276,6 +279,18 @@ export class CoreTextElements {
       return site && !/^(data|blob):/i.test(address) ? new URL(address, `${site}/`).href : address;
     } catch {
       return '';
+    }
+  }
+}
+
+/** What is copied goes to other programs, too. With the key of a picture, their readers could open all files of the user. */
+function copyWithoutKeys(): void {
+  for (const picture of document.querySelectorAll<HTMLImageElement>('img[src*="filekey="]')) {
+    if (getSelection()?.containsNode(picture)) {
+      const { src } = picture;
+      picture.src = forgetFileKeys(src);
+      // By then the browser has read the selection.
+      setTimeout(() => (picture.src = src));
     }
   }
 }

@@ -7,6 +7,7 @@ import { CoreFilterProvider } from '../filter/filter';
 import { CoreLoggerProvider } from '../logger';
 import { CoreSitesProvider } from '../sites';
 import { CoreTranslateProvider } from '../translate';
+import { forgetFileKeys } from '../utils/file-names';
 import { isEmptyMarkup } from '../utils/html';
 import { CoreOfflineEvents } from './events';
 import { CoreOfflineFeatures } from './features';
@@ -189,7 +190,7 @@ export class CoreOfflineStore {
     await this.files.whileStored(callid, async () => {
       const row: OfflineWork = {
         ...this.describeRow(work, callid, await this.now(siteId)),
-        work: JSON.stringify(work.work),
+        work: forgetFileKeys(JSON.stringify(work.work)),
         files: JSON.stringify(await this.files.copy(files, siteId, callid)),
       };
       if (localId && (await this.isKeyTaken(-localId, row, rows))) {

@@ -6,6 +6,11 @@ import { decodeEntities, escapeMarkup } from './html';
 const NAME = /pluginfile:\/*([^"'<>?#\n]+)/g;
 /** An address that `addressFiles` has put before a name. */
 const ADDRESS_OF_NAME = /https?:\/\/[^\s"'<>#\\]+#(?=pluginfile:\/)/g;
+/** In any place among the parameters of an address, which markup writes with `&amp;`. */
+const KEY = /([?&](?:amp;)?)filekey=[^\s"'<>&#\\]*(&(?:amp;)?(?=[^\s"'<>&#;=\\]+=))?/g;
+
+/** Names the attribute with the address on the site, for an element that shows its file from elsewhere. */
+export const SITE_ADDRESS = 'data-core-address';
 
 /** The files of a record, and where they stand in it. */
 type Files = [field: string, files: CoreSiteFile[]];
@@ -70,9 +75,23 @@ export function nameFiles(text: string): string {
   return text.includes('#pluginfile:/') ? text.replace(ADDRESS_OF_NAME, '') : text;
 }
 
-/** For a text that goes where its files are not: they stay where they are. */
-export function forgetFileNames(text: string): string {
-  return text.replace(/(https?:\/\/[^\s"'<>#]+)#pluginfile:\/[^"'<>?#\n]+/g, '$1');
+/**
+ * Pictures are shown from addresses with a key, which come along when a text is copied. Whoever reads it there could open
+ * all files of the user.
+ */
+export function forgetFileKeys(text: string): string {
+  return text.includes('filekey=') ? text.replace(KEY, (_, before, next) => (next ? before : '')) : text;
+}
+
+/**
+ * For a text that goes where its files are not: they stay where they are.
+ *
+ * @param beside The text that it goes into, which may be where they are.
+ */
+export function forgetFileNames(text: string, beside = ''): string {
+  return text.replace(/(https?:\/\/[^\s"'<>#]+)#pluginfile:\/[^"'<>?#\n]+/g, (named, address) =>
+    beside.includes(named) ? named : address,
+  );
 }
 
 /** Lists of files, also those that stand in areas of their own. */
