@@ -38,22 +38,53 @@ describe('a pasted text', () => {
       '<table class="x" style="width:9cm"><tr><td colspan="2" style="color:red"><p>a</p></td></tr></table>',
       '<table><tbody><tr><td colspan="2"><p>a</p></td></tr></tbody></table>',
     ],
+    [
+      'with remarks, corrections and hidden words',
+      `<p>Draft <del>one</del><a class=msocomanchor href="#_msocom_1">[A1]</a> <ins>two</ins><span style='display:none'>old</span></p>
+       <div style='mso-element:comment-list'><p class=MsoCommentText>Don't tell the teacher</p></div>`,
+      'Draft <del>one</del><ins>two</ins>',
+    ],
+    [
+      'of a program',
+      '<div style="white-space: pre;"><div><span>if x:</span></div><div><span>  </span><span>y</span></div></div>',
+      '<p>if x:</p><p>&nbsp; y</p>',
+    ],
+    [
+      'with formulas',
+      '<p>For <span class="katex"><math><semantics><mi>x</mi><annotation>x</annotation></semantics></math><span class="katex-html">x</span></span></p>',
+      'For <math><mi>x</mi></math>',
+    ],
+    ['with definitions', '<dl><dt>Cell</dt><dd>small</dd></dl>', '<p>Cell</p><p>small</p>'],
+    [
+      'with pictures of this application',
+      `<img src="http://localhost:3000/stored/a.png" data-core-address="https://example.org/a.png"><img src="http://localhost:3000/stored/b.png">
+       <img src="https://example.org/c.png?filekey=4f0&amp;after=1"><img src="https://example.org/d.png?after=1&amp;filekey=4f0">`,
+      '<img src="https://example.org/a.png"><img src="https://example.org/c.png?after=1"><img src="https://example.org/d.png?after=1">',
+    ],
     ['of one paragraph', '<p style="margin:0">one <b>line</b></p>', 'one <strong>line</strong>'],
     ['of a few words', '<span style="font-size:40px">just <i>this</i></span>', 'just <em>this</em>'],
   ])('%s keeps its meaning and loses its looks', (_, html, expected) => {
     expect(cleanPasted(html).replace(/>\s+</g, '><')).toBe(expected);
   });
 
+  it('keeps the names of its files only where these are', () => {
+    const address = 'https://example.org/a.png';
+    const given = `<img src="${address}#pluginfile:/a.png">`;
+    const cut = `<img src="http://localhost:3000/stored/a.png" data-core-address="${address}#pluginfile:/a.png">`;
+    expect(cleanPasted(cut, given)).toBe(given);
+    expect(cleanPasted(cut)).toBe(`<img src="${address}">`);
+  });
+
   it('without markup keeps its lines', () => {
     expect(textToMarkup('a < b\r\nc\n\nd')).toBe('<p>a &lt; b<br>c</p><p>d</p>');
     expect(textToMarkup('word')).toBe('word');
+    expect(textToMarkup('if x:\n\ty')).toBe('if x:<br>&nbsp;&nbsp;&nbsp; y');
   });
 });
 
 describe('the edited text', () => {
   const area = document.createElement('div');
-  const read = (authored: Element[] = []): string =>
-    readArea(area, new WeakSet(authored), new Map([['blob:1', 'https://learn.example.org/a.png']]));
+  const read = (authored: Element[] = []): string => readArea(area, new WeakSet(authored));
 
   it.each([
     ['an emptied area', '<p><br></p>', ''],
@@ -62,7 +93,7 @@ describe('the edited text', () => {
     ['a word in bold', '<p>a<b>&nbsp;b&nbsp;</b>c d&nbsp;: e</p>', '<p>a<strong> b </strong>c d&nbsp;: e</p>'],
     [
       'a picture shown from its stored copy',
-      '<img src="blob:1">',
+      '<img src="blob:1" data-core-address="https://learn.example.org/a.png">',
       '<p><img src="https://learn.example.org/a.png"></p>',
     ],
   ])('is clean after %s', (_, html, expected) => {
@@ -104,7 +135,7 @@ describe('what nobody has touched', () => {
     source = new CoreTextSource(html);
     area.replaceChildren(source.content);
   };
-  const read = (): string => readArea(area, new WeakSet(area.querySelectorAll('[style], span')), new Map(), source);
+  const read = (): string => readArea(area, new WeakSet(area.querySelectorAll('[style], span')), source);
 
   it('stays as it was, though the area shows less of it', () => {
     fill(TEACHERS);

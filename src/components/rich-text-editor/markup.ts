@@ -1,4 +1,6 @@
-import { forgetFileNames } from '@providers/utils/file-names';
+import { storageAddress } from '@platform/files/entries';
+import { SITE_ADDRESS, forgetFileKeys, forgetFileNames } from '@providers/utils/file-names';
+import { escapeMarkup } from '@providers/utils/html';
 import { parseMarkup, sanitize } from '@providers/utils/sanitizer';
 
 import type { CoreTextSource } from './source';
@@ -7,22 +9,30 @@ import type { CoreTextSource } from './source';
 const MEDIA = 'img, video, audio, iframe, object, embed, hr, table, input, svg, canvas, math';
 const BLOCKS = new Set(
   (
-    'ADDRESS ARTICLE ASIDE BLOCKQUOTE DETAILS DIV DL FIELDSET FIGURE FOOTER H1 H2 H3 H4 H5 H6 HEADER HR IFRAME MAIN NAV OL P ' +
-    'PRE SECTION TABLE UL'
+    'ADDRESS ARTICLE ASIDE BLOCKQUOTE DD DETAILS DIV DL DT FIELDSET FIGURE FOOTER H1 H2 H3 H4 H5 H6 HEADER HR IFRAME MAIN ' +
+    'NAV OL P PRE SECTION TABLE UL'
   ).split(' '),
 );
 /** Elements that a browser's editing makes, and those that say the same today. */
 const TODAY: Record<string, string> = { B: 'strong', I: 'em', STRIKE: 's' };
 
+/** Comes along with a text and is no part of it: the remarks of others, and what stands for a formula besides itself. */
+const BESIDE_TEXT = '.msocomanchor, [style*="mso-element:comment-list"], .katex-html, annotation';
+
 /** Holds the frame that an element stands in for. */
 const FRAME = 'data-core-frame';
+
+/** With fewer paragraphs nobody notices how long it takes to paste them one by one. */
+const MANY = 30;
 
 /** What stays of a pasted text, with the attributes that mean something without the page that it comes from. */
 const PASTED: Record<string, string[]> = {
   A: ['href'],
   BLOCKQUOTE: [],
   BR: [],
+  CAPTION: [],
   CODE: [],
+  DEL: [],
   EM: [],
   H1: [],
   H2: [],
@@ -32,6 +42,7 @@ const PASTED: Record<string, string[]> = {
   H6: [],
   HR: [],
   IMG: ['src', 'alt', 'width', 'height'],
+  INS: [],
   LI: [],
   OL: ['start'],
   P: [],
@@ -80,15 +91,9 @@ export function replaceFrames(content: DocumentFragment): void {
  * they came.
  *
  * @param authored Elements whose style somebody chose; the browser gives others one when it joins lines.
- * @param addresses What the text says in place of the addresses that its files are shown from.
  * @param source What the area was filled with.
  */
-export function readArea(
-  area: HTMLElement,
-  authored: WeakSet<Element>,
-  addresses: Map<string, string>,
-  source?: CoreTextSource,
-): string {
+export function readArea(area: HTMLElement, authored: WeakSet<Element>, source?: CoreTextSource): string {
   if (isEmptyText(area)) {
     return '';
   }
@@ -106,12 +111,7 @@ export function readArea(
   copy
     .querySelectorAll(`[${FRAME}]`)
     .forEach((element) => element.replaceWith(toElements(element.getAttribute(FRAME)!)));
-  copy.querySelectorAll('[src]').forEach((element) => {
-    const address = addresses.get(element.getAttribute('src')!);
-    if (address) {
-      element.setAttribute('src', address);
-    }
-  });
+  giveAddresses(copy);
   source?.restore(copy);
 
   return (
@@ -161,15 +161,24 @@ function withoutFixedSpaces(html: string): string {
     .replace(/([^\s>;])&nbsp;((?:<\/?(?:strong|em|u|s)>)+)(?=[^\s<&])/g, '$1 $2');
 }
 
-/** A text from the clipboard: its words and their meaning, and not the looks of the program that it comes from. */
-export function cleanPasted(html: string): string {
-  const container = parseMarkup(forgetFileNames(html));
+/**
+ * A text from the clipboard: its words and their meaning, and not the looks of the program that it comes from.
+ *
+ * @param given What stood in the area before, and may come back into it.
+ */
+export function cleanPasted(html: string, given = ''): string {
+  const container = parseMarkup(forgetFileKeys(forgetFileNames(html, given)));
+  container.querySelectorAll(BESIDE_TEXT).forEach((element) => element.remove());
   makeLists(container);
   sanitize(container);
-  // A document from the disk speaks of pictures that lie on the disk.
-  container.querySelectorAll('img:not([src^="http"])').forEach((picture) => picture.remove());
+  keepSpaces(container);
+  giveAddresses(container);
+  // A document from the disk speaks of pictures that lie on the disk, and others can't open what this device has stored.
+  container
+    .querySelectorAll(`img:not([src^="http"]), img[src^="${storageAddress()}"]`)
+    .forEach((picture) => picture.remove());
 
-  for (const element of Array.from(container.querySelectorAll<HTMLElement>('*')).reverse()) {
+  for (const element of Array.from(container.querySelectorAll<HTMLElement>(':not(math, math *)')).reverse()) {
     cleanElement(element);
   }
   container
@@ -185,22 +194,56 @@ export function cleanPasted(html: string): string {
   return (first?.tagName === 'P' && !second ? first : container).innerHTML.trim();
 }
 
+/** For the browser's command, which looks at all paragraphs for each new one that stands by itself. */
+export function holdTogether(markup: string): string {
+  return markup.split('</p>').length > MANY ? `<div>${markup}</div>` : markup;
+}
+
 export function textToMarkup(text: string): string {
-  const helper = document.createElement('p');
   const paragraphs = text.replace(/\r\n?/g, '\n').split(/\n{2,}/);
 
   return paragraphs
-    .map((paragraph) => {
-      helper.textContent = paragraph;
-      const markup = helper.innerHTML.replace(/\n/g, '<br>');
-
-      return paragraphs.length > 1 ? `<p>${markup}</p>` : markup;
-    })
+    .map((paragraph) => (paragraphs.length > 1 ? `<p>${linesToMarkup(paragraph)}</p>` : linesToMarkup(paragraph)))
     .join('');
+}
+
+/** Markup shows several spaces as one, and programs without their indents. */
+function linesToMarkup(text: string): string {
+  return escapeMarkup(text)
+    .replace(/\t/g, '    ')
+    .replace(/ (?= )/g, '&nbsp;')
+    .replace(/\n/g, '<br>');
+}
+
+/** The program that a text comes from says where its spaces and lines count. */
+function keepSpaces(container: HTMLElement): void {
+  const walker = document.createTreeWalker(container, NodeFilter.SHOW_TEXT);
+  const texts: Text[] = [];
+  while (walker.nextNode()) {
+    texts.push(walker.currentNode as Text);
+  }
+  for (const text of texts.filter(({ data }) => /\s\s|[\n\t]/.test(data))) {
+    const style = text.parentElement!.closest('[style*="white-space"]')?.getAttribute('style') ?? '';
+    if (/white-space[a-z-]*:\s*(pre|break)/.test(style) && !text.parentElement!.closest('pre')) {
+      text.replaceWith(...parseMarkup(linesToMarkup(text.data)).childNodes);
+    }
+  }
+}
+
+function giveAddresses(container: Element): void {
+  container.querySelectorAll(`[src][${SITE_ADDRESS}]`).forEach((element) => {
+    element.setAttribute('src', element.getAttribute(SITE_ADDRESS)!);
+    element.removeAttribute(SITE_ADDRESS);
+  });
 }
 
 function cleanElement(element: HTMLElement): void {
   const { style, tagName } = element;
+  if (style.display === 'none') {
+    element.remove();
+
+    return;
+  }
   const decoration = style.textDecorationLine || style.textDecoration;
   const weight = style.fontWeight;
   const isBold = weight === 'bold' || Number(weight) >= 600;

@@ -28,11 +28,12 @@ import { CoreConfigProvider } from '@providers/config';
 import { CoreFilepoolProvider } from '@providers/filepool';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
+import { SITE_ADDRESS } from '@providers/utils/file-names';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
 
 import { countLetters, findLetter } from './cursor';
 import { type CoreTextFormat, type CoreTextStyle, type CoreTextStyles, STYLED, STYLES } from './formats';
-import { cleanPasted, isEmptyText, readArea, replaceFrames, textToMarkup } from './markup';
+import { cleanPasted, holdTogether, isEmptyText, readArea, replaceFrames, textToMarkup } from './markup';
 import { CoreTextSource, cleanSource } from './source';
 import { CoreRichTextToolbarComponent } from './toolbar';
 
@@ -94,7 +95,6 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
   private given = '';
   private isDragging = false;
   private authored = new WeakSet<Element>();
-  private addresses = new Map<string, string>();
   private source?: CoreTextSource;
   private selection?: Range;
   private changes?: Subscription;
@@ -190,7 +190,7 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
   areaChanged(): void {
     const area = this.editor.nativeElement;
     this.isEmpty = isEmptyText(area) && !area.querySelector('li, h1, h2, h3');
-    const text = readArea(area, this.authored, this.addresses, this.source);
+    const text = readArea(area, this.authored, this.source);
     this.textarea.nativeElement.value = text;
     this.typed(text);
     this.selectionChanged();
@@ -276,12 +276,17 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
     const text = data?.getData('text/plain');
     event.preventDefault();
 
-    const markup = html ? cleanPasted(html) : text ? textToMarkup(text) : '';
+    const markup = html ? cleanPasted(html, this.given) : text ? textToMarkup(text) : '';
     if (markup) {
       this.prepareCommands();
-      document.execCommand('insertHTML', false, markup);
+      document.execCommand('insertHTML', false, holdTogether(markup));
+      this.editor.nativeElement
+        .querySelectorAll(`img:not([${SITE_ADDRESS}])`)
+        .forEach((picture) => void this.showFile(picture));
       this.areaChanged();
-    } else if (data?.files.length) {
+    }
+    const countPictures = (source = ''): number => source.split(/<img\b/i).length;
+    if (countPictures(html) > countPictures(markup) || (!markup && data?.files.length)) {
       this.domUtils.showToast('core.editor.nofiles', true, 4000);
     }
   }
@@ -361,8 +366,9 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
   private async showFile(element: Element): Promise<void> {
     const { site, component, componentId } = this;
     const address = element.getAttribute('src')!;
+    element.removeAttribute(SITE_ADDRESS);
     const show = (shown: string): void => {
-      this.addresses.set(shown, address);
+      element.setAttribute(SITE_ADDRESS, address);
       element.setAttribute('src', shown);
     };
 

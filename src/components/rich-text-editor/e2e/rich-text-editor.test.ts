@@ -28,6 +28,12 @@ test('a new user writes about herself with headings, lists and a pasted text', a
   const button = (name: string) => page.getByRole('toolbar', { name: 'Formatting' }).getByRole('button', { name });
 
   await editor.click();
+  const start = Date.now();
+  await paste(app, '<p>A <b>long</b> text</p>'.repeat(900));
+  expect(Date.now() - start, 'the page stands still').toBeLessThan(10000);
+  await expect(editor.getByRole('paragraph')).toHaveCount(900);
+  await app.keyboard.press('ControlOrMeta+a');
+  await app.keyboard.press('Backspace');
   await app.keyboard.type('I like ');
   await button('Bold').click();
   await app.keyboard.type('cells');
