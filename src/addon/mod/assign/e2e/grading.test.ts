@@ -397,6 +397,13 @@ test('who grades on the site’s page finds that on coming back, also in the lis
   }).toPass();
   await app.goBack();
   await expect(row(app, 'عمر').getByText('Graded')).toBeVisible();
+
+  // Whoever is no longer a teacher there sees why the list is gone.
+  place.course.participants.delete(site.world.getUser('ada')!.id);
+  await expect(async () => {
+    await app.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
+    await expect(row(app, 'عمر')).toBeHidden({ timeout: 1000 });
+  }).toPass();
 });
 
 test('on a phone the work is read before it is graded, for the whole team, and its group stays chosen', async ({
