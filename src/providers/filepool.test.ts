@@ -10,6 +10,7 @@ import { PracticeSite } from '@site/server';
 
 import type { MemoryDatabases } from '../testing/memory-databases';
 import type { MemoryFiles } from '../testing/memory-files';
+import { passTime } from '../testing/pass-time';
 import { createServices, type fakeDomUtils } from '../testing/services';
 import { CoreAppProvider } from './app';
 import { CoreEventsProvider } from './events';
@@ -480,6 +481,16 @@ describe('CoreFilepoolProvider', () => {
 
     expect(await file.readFile(source)).toBe('<svg/>');
     expect(await pool.getSrcByUrl(siteId, 'data:,x')).toBe('data:,x');
+  });
+
+  it('notices within an hour that the site has replaced a picture', async () => {
+    const url = addFile('diagram.txt', 'wrong');
+    await pool.downloadFile(siteId, url);
+    addFile('diagram.txt', 'right', 2000);
+    const goBack = passTime(3600000);
+    await pool.getSrcByUrl(siteId, url);
+    await vi.waitFor(async () => expect(await stored(url)).toBe('right'));
+    goBack();
   });
 
   it('asks the database once for the pictures of a hundred people', async () => {

@@ -52,14 +52,15 @@ export type {
 } from './filepool/types';
 
 const MEGABYTE = 1048576;
-const DAY = 24 * 3600000;
+const HOUR = 3600000;
+const DAY = 24 * HOUR;
 /** Up to these sizes a file is downloaded without asking. */
 const BACKGROUND_LIMITED = 2 * MEGABYTE;
 const BACKGROUND_UNLIMITED = 20 * MEGABYTE;
 /** How long an aborted download may take to end by itself, in milliseconds. */
 const ENDING_MS = 1000;
 /** After this time, the site is asked for a newer version of a file that is shown. In milliseconds. */
-const RECHECK_MS = DAY;
+const RECHECK_MS = HOUR;
 /** How far the device's idea of the site's time may be off, in milliseconds. */
 const TOLERANCE = 5000;
 

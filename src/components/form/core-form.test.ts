@@ -228,6 +228,23 @@ test('two people change one record, each file finds its field, and what was read
   expect(await services.get(CoreOfflineStore).getAll(form.siteId)).toEqual([]);
 });
 
+test('a draft from before an update names less of what it goes by, and is saved all the same', async () => {
+  const open = async (seen: Record<string, unknown>): Promise<CoreForm<Plan>> => {
+    const form = makeForm<Plan>({ offline: services.get(PlanOffline) });
+    await form.begin({ value: { id: 4, ...world.plan }, askedAt: performance.now(), seen });
+
+    return form;
+  };
+  const before = await open({});
+  before.value.title = 'Trio';
+  before.noticeChanges();
+  await vi.waitFor(async () => expect(await services.get(PlanOffline).getDrafts(4)).toHaveLength(1));
+  const form = await open({ read: world.read });
+  expect([form.value.title, form.problem]).toEqual(['Trio', undefined]);
+  expect(await form.save()).toBe(true);
+  expect(world.plan.title).toBe('Trio');
+});
+
 test('a form that stays open says what became of what it saved, and tries again to keep a text', async () => {
   const form = makeForm<Plan>({ offline: services.get(PlanOffline), saved: () => undefined });
   await form.begin({ value: { id: 3, ...world.plan }, askedAt: performance.now() });

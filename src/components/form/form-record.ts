@@ -233,8 +233,10 @@ export class CoreFormRecord<Work extends object> {
     this.markAsUnread(Object.keys(theirs));
     const mergeFiles = (files?: CoreAttachment[]): CoreAttachment[] =>
       isSame(files, base.files) ? newest.files! : files!;
+    // What was stored before an update may name less of it.
+    const known = { ...newest.seen, ...base.seen };
     const seen = Object.fromEntries(
-      Object.entries(newest.seen ?? {}).filter((entry) => isNews(entry) && !isSame(entry[1], base.seen?.[entry[0]])),
+      Object.entries(newest.seen ?? {}).filter((entry) => isNews(entry) && !isSame(entry[1], known[entry[0]])),
     );
     const files = mergeFiles(shown.files);
     this.savedContent = {
@@ -245,7 +247,7 @@ export class CoreFormRecord<Work extends object> {
       ...base,
       work: onSite,
       files: isSame(shown.files, base.files) ? files : base.files,
-      seen: { ...base.seen, ...seen },
+      seen: { ...known, ...seen },
     };
 
     return {

@@ -59,11 +59,16 @@ export default definePractice({
         ? { plugindata: Object.fromEntries(texts), files: { 'plugindata.files': submission?.files ?? [] } }
         : {};
     },
-    mod_assign_save_grade: ({ assignid, userid, attemptnumber }, context) => {
+    mod_assign_save_grade: ({ assignid, userid, attemptnumber, grade }, context) => {
       const place = enterToGrade(assignid, context);
       const attempts = attemptsOf(findParticipant(userid, place, context), place, context.world);
+      const { scale, grade: maximum = 100 } = place.module.data;
 
-      return { submission: attempts.find(({ attempt }) => attempt === attemptnumber)?.timemodified ?? 0 };
+      return {
+        submission: attempts.find(({ attempt }) => attempt === attemptnumber)?.timemodified ?? 0,
+        // A comment alone has nothing to do with them.
+        ...(typeof grade === 'number' && { levels: scale ?? maximum }),
+      };
     },
   },
 

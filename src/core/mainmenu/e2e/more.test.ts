@@ -18,3 +18,25 @@ test('the more page shows what the site adds to it, inside the application or be
   const [popup] = await Promise.all([context.waitForEvent('page'), app.getByText('Lunch', { exact: true }).click()]);
   await expect(popup.getByText('lentil soup')).toBeVisible();
 });
+
+test('an application that stays open notices what the site has switched off, and leaves alone what is being written', async ({
+  app,
+  site,
+  signIn,
+  openFromMenu,
+}) => {
+  await app.clock.install();
+  await signIn();
+  await openFromMenu('Calendar');
+  await app.getByRole('button', { name: 'New event' }).click();
+  const name = app.getByLabel('Name', { exact: true });
+  await name.pressSequentially('Rehearsal');
+  const notifications = app.getByRole('tab', { name: /Notifications/ });
+  await expect(notifications).toBeVisible();
+  site['missingFunctions'].add('core_notifications_get_notifications');
+  await app.clock.fastForward('02:00:00');
+  await expect(notifications).toBeHidden();
+  await expect(name).toBeFocused();
+  await name.pressSequentially(' at six');
+  await expect(name).toHaveValue('Rehearsal at six');
+});

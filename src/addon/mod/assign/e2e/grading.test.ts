@@ -316,6 +316,24 @@ test('a grade waits for nobody, and never lands on a text that its giver has not
   await expect(review(app).getByText('Not sent yet')).toBeVisible();
 });
 
+test('points out of 20 that wait don’t become points out of 100', async ({ app, site, openCourse }) => {
+  await openReview(app, openCourse, 'Mina');
+  await expect(field(app)).toBeFocused();
+  await app.context().setOffline(true);
+  await field(app).fill('18');
+  await field(app).press('Enter');
+  await expect(review(app).getByText('Not sent yet')).toBeVisible();
+  site.world.getModules('assign').find(({ name }) => name === 'Essay outline')!.data.grade = 100;
+  await app.context().setOffline(false);
+  await expect(review(app)).toContainText('What you went by has changed meanwhile.');
+  const newField = review(app).getByLabel('Grade out of 100');
+  await expect(newField).toHaveValue('18');
+  await newField.fill('90');
+  await newField.press('Enter');
+  await expect.poll(() => gradesAt(site.world).map(({ grade }) => grade)).toContain(90);
+  expect(gradesAt(site.world).map(({ grade }) => grade)).not.toContain(18);
+});
+
 test('who can’t save grades here reads them, and finds the way to the site', async ({ app, openCourse }) => {
   await openCourse(COURSE, 'ada');
   await openList(app, 'Last year’s reports');
@@ -379,6 +397,13 @@ test('who grades on the site’s page finds that on coming back, also in the lis
   }).toPass();
   await app.goBack();
   await expect(row(app, 'عمر').getByText('Graded')).toBeVisible();
+
+  // Whoever is no longer a teacher there sees why the list is gone.
+  place.course.participants.delete(site.world.getUser('ada')!.id);
+  await expect(async () => {
+    await app.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
+    await expect(row(app, 'عمر')).toBeHidden({ timeout: 1000 });
+  }).toPass();
 });
 
 test('on a phone the work is read before it is graded, for the whole team, and its group stays chosen', async ({

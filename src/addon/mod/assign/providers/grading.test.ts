@@ -50,14 +50,17 @@ async function grade(
   userid: number,
   values: AddonModAssignGradeValues,
   version?: number,
+  levels?: number,
 ) {
   const { grading, submission } = await provider.getSubmissionStatus(assign.id, userid, siteId);
   const seen = { timemodified: version ?? grading!.timemodified, attemptnumber: submission!.attemptnumber ?? 0 };
 
   const offline = services.get(AddonModAssignOfflineProvider);
-  const work = { assignid: assign.id, courseid: assign.course, userid, username: 'X', values, ...seen };
+  const about = { assignid: assign.id, courseid: assign.course, userid, username: 'X', values, ...seen };
+  const work = await offline.describeGrade(about, siteId);
+  const base = levels ? { work: { ...work, values: {} }, seen: { levels } } : undefined;
 
-  return offline.save(await offline.describeGrade(work, siteId), {}, siteId);
+  return offline.save(work, { base }, siteId);
 }
 
 const given = ({ id }: AddonModAssignAssignRecord, user: number) =>
@@ -193,6 +196,14 @@ it.each([
   const after = given(assign, idOf(username))!;
   expect(after.comment).toBe('Only this');
   expect(after[untouched]).toEqual(before ?? {});
+});
+
+test('points wait for nobody’s new maximum, and a comment needs none', async () => {
+  const assign = await find('Essay outline');
+  const lea = idOf('lea');
+  await expect(grade(assign, lea, { grade: 9 }, undefined, 10)).rejects.toThrow('changed elsewhere');
+  await grade(assign, lea, { plugindata: { comments: 'Only this' } }, undefined, 10);
+  expect(given(assign, lea)?.comment).toBe('Only this');
 });
 
 test('who may not know a name gets a number, and learners hear of a grade once it is released', async () => {

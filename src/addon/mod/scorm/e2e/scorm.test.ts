@@ -103,6 +103,9 @@ test('without a connection a new attempt is played to its end, and sent after a 
   // The page had no time for more than its last words.
   await expect.poll(() => trackOf(site, name, 'A wet slide', 'exit')).toBe('suspend');
 
+  // The site has a new version by now, which isn't on the device.
+  const { data }: { data: PracticeScorm } = site.world.getModules('scorm').find((module) => module.name === name)!;
+  data.scoes.forEach((sco) => (sco.launch = `new-${sco.launch}`));
   await app.getByRole('article').filter({ hasText: COURSE }).getByRole('button', { name: COURSE }).first().click();
   await app.getByText(name).click();
   await expect(app.getByText('You go on where you stopped.')).toBeVisible();

@@ -1,6 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 
 import type { CoreSiteWSPreSets } from '@classes/site';
+import { CorePackageStore, type CoreStoredPackage } from '@providers/packages/store';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreTimeUtilsProvider } from '@providers/utils/time';
@@ -28,6 +29,8 @@ export interface AddonModScormChoice {
 
 /** What is going to be played. */
 export interface AddonModScormOpening extends AddonModScormDescription {
+  /** The version on the device. */
+  stored?: CoreStoredPackage;
   attempt: AddonModScormAttempt;
   isNew: boolean;
   /** Nothing is stored: the attempt is over, or the user is no learner here. */
@@ -42,6 +45,7 @@ const GRADE_METHODS = ['highestattempt', 'averageattempt', 'firstattempt', 'last
 @Injectable({ providedIn: 'root' })
 export class AddonModScormHelperProvider {
   private readonly offline = inject(AddonModScormOfflineProvider);
+  private readonly packages = inject(CorePackageStore);
   private readonly scorms = inject(AddonModScormProvider);
   private readonly sites = inject(CoreSitesProvider);
   private readonly timeUtils = inject(CoreTimeUtilsProvider);
@@ -51,11 +55,10 @@ export class AddonModScormHelperProvider {
     cmid: number,
     siteId = this.sites.getCurrentSiteId(),
     preSets?: CoreSiteWSPreSets,
-    attemptPreSets = preSets,
   ): Promise<AddonModScormDescription> {
     const content = await this.scorms.getScorm(cmid, siteId, preSets);
 
-    return this.describe(content, await this.scorms.getAttempts(content.scorm.id, siteId, attemptPreSets), siteId);
+    return this.describe(content, await this.scorms.getAttempts(content.scorm.id, siteId, preSets), siteId);
   }
 
   /** Finds out what is played. Another device may have gone on with the attempt, so the site is asked. */
@@ -67,7 +70,13 @@ export class AddonModScormHelperProvider {
     const { scorm } = await this.scorms.getScorm(cmid, siteId, { lastKnown: true });
     const canAsk = await this.offline.settle(scorm.id, siteId);
     const preSets = canAsk ? { getFromCache: false, timeout: PATIENCE } : { lastKnown: true };
-    const description = await this.getDescription(cmid, siteId, { timeout: PATIENCE }, preSets);
+    const [content, known, stored] = await Promise.all([
+      this.scorms.getScorm(cmid, siteId, { timeout: PATIENCE }),
+      this.scorms.getAttempts(scorm.id, siteId, preSets),
+      this.packages.find({ siteId, component: AddonModScormProvider.COMPONENT, moduleId: cmid }),
+    ]);
+    // What is on the device is played, also when the site has a newer version with other pages.
+    const description = await this.describe({ ...content, ...stored?.about }, known, siteId);
     const { attempts, current, access } = description;
     const { incomplete, attemptsLeft, forcenewattempt, numAttempts } = description.scorm;
     // Whoever only looks around must neither change an attempt nor use one up.
@@ -77,6 +86,7 @@ export class AddonModScormHelperProvider {
 
     return {
       ...description,
+      stored,
       isNew,
       isReview: isOver || isPreview,
       mode: isOver ? AddonModScormProvider.MODEREVIEW : isPreview ? AddonModScormProvider.MODEBROWSE : mode,

@@ -5,6 +5,7 @@ import { CoreCoursePackagePrefetchHandler } from '@core/course/classes/package-p
 import type { CoreCourseModuleRecord } from '@core/course/server';
 import { CorePackagesProvider } from '@providers/packages/packages';
 
+import type { AddonModScormPackageRecord } from '../server';
 import { AddonModScormProvider } from './scorm';
 
 /** Brings a package to the device, with its contents and the user's attempts. */
@@ -27,11 +28,20 @@ export class AddonModScormPrefetchHandler extends CoreCoursePackagePrefetchHandl
   }
 
   protected override async downloadContent(
-    { id }: CoreCourseModuleRecord,
+    { instance }: CoreCourseModuleRecord,
     _courseId: number,
     { siteId, preSets }: CoreCourseDownloadOptions,
   ): Promise<void> {
-    const { scorm } = await this.scorms.getScorm(id, siteId, preSets);
-    await this.scorms.getAttempts(scorm.id, siteId, preSets);
+    await this.scorms.getAttempts(instance, siteId, preSets);
+  }
+
+  /** The entries name pages of this version. */
+  protected override async describePackage(
+    { id }: CoreCourseModuleRecord,
+    { siteId, preSets }: CoreCourseDownloadOptions,
+  ): Promise<Pick<AddonModScormPackageRecord, 'organizations' | 'scoes'>> {
+    const { organizations, scoes } = await this.scorms.getScorm(id, siteId, preSets);
+
+    return { organizations, scoes };
   }
 }

@@ -161,16 +161,22 @@ export class AddonModScormProvider implements CorePackageResultsTaker {
     ]);
   }
 
-  /** The page of an entry: from the version on the device, or on the web. Rejects when the package lacks it. */
+  /**
+   * The page of an entry: from the version on the device, or on the web. Rejects when the package lacks it.
+   *
+   * @param played The version whose entries are being played. There may be a newer one by now.
+   */
   async getScoSrc(
     { coursemodule: moduleId }: AddonModScormRecord,
     { launch }: AddonModScormSco,
     siteId = this.sites.getCurrentSiteId(),
+    played?: CoreStoredPackage,
   ): Promise<{ src: string; stored?: CoreStoredPackage }> {
     if (/^https?:\/\//i.test(launch)) {
-      return { src: launch };
+      return { src: launch, stored: played };
     }
-    const stored = await this.packages.find({ siteId, component: AddonModScormProvider.COMPONENT, moduleId });
+    const owner = { siteId, component: AddonModScormProvider.COMPONENT, moduleId };
+    const stored = played ?? (await this.packages.find(owner));
     if (!stored) {
       // It may be whole, and only not to be shown at this moment.
       throw new CoreError(this.translate.instant('addon.mod_scorm.errorgetscorm'));

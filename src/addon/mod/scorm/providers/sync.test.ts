@@ -161,6 +161,23 @@ test.each([true, false])(
   },
 );
 
+test('an entry that has gone with a new version of the package keeps no other results from the site', async () => {
+  const name = 'Microscope course';
+  const { services, siteId, send } = await install();
+  const { play, say } = await open(services, name, siteId);
+  const { scoes } = packageOf(name).data;
+  const gone = scoes.findLast(({ launch }) => launch)!;
+  site.faults.set('*', { kind: 'drop' });
+  const tracks = { 'cmi.core.score.raw': '90' };
+  await say(tracks);
+  await services.get(AddonModScormProvider).take({ tracks }, { ...play, scoid: gone.id }, siteId);
+  await expect(send()).rejects.toThrow();
+  site.faults.clear();
+  scoes.splice(scoes.indexOf(gone), 1);
+  await send();
+  expect(attemptsOf(name).map((attempt) => Object.keys(attempt.scoes))).toEqual([[String(play.scoid)]]);
+});
+
 test('a preview neither begins an attempt nor changes one', async () => {
   const { services, siteId, send } = await install();
   const name = 'Microscope course';

@@ -1,10 +1,12 @@
 import { Injectable, inject } from '@angular/core';
 
 import { CoreRefusedError } from '@classes/errors';
+import { ONLY_FROM_SITE } from '@core/course/providers/course';
 import type { CoreOfflineSending } from '@providers/offline/queue';
 import { type CoreOfflineDescription, CoreSyncBaseProvider } from '@providers/offline/sync-base';
 
 import { withSaved } from '../classes/attempts';
+import type { AddonModScormSavedRecord } from '../server';
 import { AddonModScormOfflineProvider, type AddonModScormWork } from './offline';
 
 /** Sends results. */
@@ -12,21 +14,21 @@ import { AddonModScormOfflineProvider, type AddonModScormWork } from './offline'
 export class AddonModScormSyncProvider extends CoreSyncBaseProvider<AddonModScormWork> {
   protected readonly offline = inject(AddonModScormOfflineProvider);
 
-  async send(work: AddonModScormWork, { site, write }: CoreOfflineSending): Promise<void> {
-    const { scormid, attempt, device, scoes } = work;
-    const changes = Object.entries(scoes).map(([id, { revision, tracks }]) => [id, { revision, tracks }]);
-    const params = { scormid, attempt, device, scoes: Object.fromEntries(changes) };
-    const saved = await write('mod_scorm_save_tracks', params).catch((error) => {
-      if (!(error instanceof CoreRefusedError) || error.errorcode !== 'scormattemptchanged') {
+  async send(work: AddonModScormWork, sending: CoreOfflineSending): Promise<void> {
+    const { scormid, cmid, scoes } = work;
+    const { site } = sending;
+    const saved = await this.save(work, sending).catch(async (error) => {
+      if (!isRefusedFor('invalidtracks', error)) {
         throw error;
       }
-      // Somebody has gone on with it on another device. Both results stay, in an attempt each, where there is one left.
-      const all = Object.entries(scoes).map(([id, { revision, before, whole, tracks }]) => [
-        id,
-        { revision, tracks: { ...(whole ?? before), ...tracks } },
-      ]);
+      // A new version of the package may lack an entry. The results of the others count all the same.
+      const { scoes: known } = await site.read('mod_scorm_get_scorm', { cmid }, ONLY_FROM_SITE);
+      const left = Object.entries(scoes).filter(([id]) => known.some((sco) => sco.id === Number(id)));
+      if (!left.length) {
+        throw error;
+      }
 
-      return write('mod_scorm_save_tracks', { ...params, scoes: Object.fromEntries(all), isown: true });
+      return this.save({ ...work, scoes: Object.fromEntries(left) }, sending);
     });
 
     await site.amendWsCache('mod_scorm_get_attempts', { scormid }, (stored) =>
@@ -46,4 +48,29 @@ export class AddonModScormSyncProvider extends CoreSyncBaseProvider<AddonModScor
       link: `/module?id=${cmid}`,
     };
   }
+
+  private save(
+    { scormid, attempt, device, scoes }: AddonModScormWork,
+    { write }: CoreOfflineSending,
+  ): Promise<AddonModScormSavedRecord> {
+    const changes = Object.entries(scoes).map(([id, { revision, tracks }]) => [id, { revision, tracks }]);
+    const params = { scormid, attempt, device, scoes: Object.fromEntries(changes) };
+
+    return write('mod_scorm_save_tracks', params).catch((error) => {
+      if (!isRefusedFor('scormattemptchanged', error)) {
+        throw error;
+      }
+      // Somebody has gone on with it on another device. Both results stay, in an attempt each, where there is one left.
+      const all = Object.entries(scoes).map(([id, { revision, before, whole, tracks }]) => [
+        id,
+        { revision, tracks: { ...(whole ?? before), ...tracks } },
+      ]);
+
+      return write('mod_scorm_save_tracks', { ...params, scoes: Object.fromEntries(all), isown: true });
+    });
+  }
+}
+
+function isRefusedFor(code: string, error: unknown): boolean {
+  return error instanceof CoreRefusedError && error.errorcode === code;
 }

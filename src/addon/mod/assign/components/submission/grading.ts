@@ -168,10 +168,14 @@ export class AddonModAssignGrading implements OnDestroy {
       this.version = this.latest;
     }
     if (this.canSave) {
+      const { scale, maxgrade } = status.grading!;
       await this.form.begin({
         value: { ...this.describeWork(), ...this.savedBy, typed: undefined },
         askedAt,
-        seen: { submission: status.submission?.timemodified ?? 0 },
+        seen: {
+          submission: status.submission?.timemodified ?? 0,
+          levels: scale?.length ? scale : maxgrade,
+        },
       });
     }
     this.follow();

@@ -190,7 +190,8 @@ export class AddonModScormPlayerPage implements OnInit, OnDestroy {
       return;
     }
     try {
-      const { src, stored } = await this.scorms.getScoSrc(this.scorm!, sco, this.siteId);
+      const played = this.opening.value!.stored;
+      const { src, stored } = await this.scorms.getScoSrc(this.scorm!, sco, this.siteId, played);
       if (launch !== this.lastLaunch) {
         return;
       }

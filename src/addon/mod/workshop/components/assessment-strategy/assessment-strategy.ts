@@ -205,19 +205,20 @@ export class AddonModWorkshopAssessmentStrategyComponent implements CoreFormArou
     const { data, edit, content } = this;
     // Its phase may have begun or ended meanwhile: what can't be saved can't be changed.
     if (data && (data.edit !== edit || this.form.isLocked) && (edit || !this.form.lockOrEnd())) {
-      this.show(content.value!);
+      if (content.value) {
+        this.show(content.value);
+      }
       void content.load();
     }
   }
 
   ngDoCheck(): void {
     const { values } = this.form.value;
-    if (this.isForm && this.data && values !== this.shownValues) {
+    const { originalValues } = this.content.value ?? {};
+    if (this.isForm && this.data && originalValues && values !== this.shownValues) {
       this.shownValues = values;
       // The strategy's component writes into the form's own records.
-      const selectedValues = this.content.value!.originalValues.map(
-        (original, index) => (values[index] ??= structuredClone(original)),
-      );
+      const selectedValues = originalValues.map((original, index) => (values[index] ??= structuredClone(original)));
       this.data = { ...this.data, selectedValues };
     }
   }
