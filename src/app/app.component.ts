@@ -22,6 +22,9 @@ import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
 import { CoreDatabaseStateComponent } from './database-state';
 
+/** In milliseconds. */
+const MINUTE = 60000;
+
 /** The root component. It holds the stack on which every other page is shown. */
 @Component({
   selector: 'ion-app',
@@ -62,6 +65,9 @@ export class TarnelMobileApp implements OnInit {
   }
 
   ngOnInit(): void {
+    // Angular draws the screens again after each timer. Some say how much time is left, or has passed.
+    setInterval(() => undefined, MINUTE);
+
     // It is called from outside, where nothing refreshes the screens.
     const open = (url: string): void => this.zone.run(() => void this.urlSchemes.handleLaunchUrl(url));
     receiveLaunches(open);
