@@ -8,6 +8,7 @@ import { CoreConfigConstants } from '@configconstants';
 import { WebDatabases } from '@platform/database/web-databases';
 import { receiveBrowserLogins, receiveLaunches } from '@platform/launches';
 import { Keyboard } from '@platform/plugins';
+import { keepTextsInPlace } from '@platform/translated-texts';
 import { CoreCustomURLSchemesProvider } from '@providers/custom-url-schemes';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreAnnouncer } from '@providers/nav/announcer';
@@ -60,6 +61,7 @@ export class TarnelMobileApp implements OnInit {
     const announcer = inject(CoreAnnouncer);
     this.zone.runOutsideAngular(() => {
       keepFocus(announcer);
+      keepTextsInPlace();
       clearLowScreens();
     });
   }
