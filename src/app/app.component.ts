@@ -8,6 +8,7 @@ import { CoreConfigConstants } from '@configconstants';
 import { WebDatabases } from '@platform/database/web-databases';
 import { receiveBrowserLogins, receiveLaunches } from '@platform/launches';
 import { Keyboard } from '@platform/plugins';
+import { keepTextsInPlace } from '@platform/translated-texts';
 import { CoreCustomURLSchemesProvider } from '@providers/custom-url-schemes';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreAnnouncer } from '@providers/nav/announcer';
@@ -21,6 +22,9 @@ import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
 import { CoreDatabaseStateComponent } from './database-state';
+
+/** In milliseconds. */
+const MINUTE = 60000;
 
 /** The root component. It holds the stack on which every other page is shown. */
 @Component({
@@ -57,11 +61,15 @@ export class TarnelMobileApp implements OnInit {
     const announcer = inject(CoreAnnouncer);
     this.zone.runOutsideAngular(() => {
       keepFocus(announcer);
+      keepTextsInPlace();
       clearLowScreens();
     });
   }
 
   ngOnInit(): void {
+    // Angular draws the screens again after each timer. Some say how much time is left, or has passed.
+    setInterval(() => undefined, MINUTE);
+
     // It is called from outside, where nothing refreshes the screens.
     const open = (url: string): void => this.zone.run(() => void this.urlSchemes.handleLaunchUrl(url));
     receiveLaunches(open);

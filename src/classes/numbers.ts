@@ -8,9 +8,7 @@ import { toPlainDigits } from './digits';
  */
 export function readNumber(text: string, locale: string): string | undefined {
   const group = new Intl.NumberFormat(locale).formatToParts(1234567).find(({ type }) => type === 'group')?.value;
-  const digits = toPlainDigits(text.trim())
-    .replace(/[\u200e\u200f\u061c]/g, '')
-    .replace(/^\u2212/, '-');
+  const digits = toPlainDigits(text.trim());
   const whole = /^-?[1-9]\d{0,2}(\D\d{3})+(\D|$)/.test(digits)
     ? digits.replace(/(?<=\d)\D(?=\d{3}(\D|$))/g, (sign) => (sign === group ? '' : sign))
     : digits;

@@ -14,6 +14,11 @@ export class CoreFormatDatePipe extends CoreLanguagePipe<
   private readonly logger = inject(CoreLoggerProvider).getInstance('CoreFormatDatePipe');
   private readonly timeUtils = inject(CoreTimeUtilsProvider);
 
+  /** The device may come into another time zone while the screen is open. */
+  protected override get moment(): number {
+    return new Date(this.timeUtils.now()).getTimezoneOffset();
+  }
+
   protected format(time: number | string, format?: string | null, convert?: boolean | string): string {
     if (Number.isNaN(Number(time))) {
       this.logger.error('This is no time', time);

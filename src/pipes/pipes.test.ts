@@ -52,8 +52,19 @@ describe('pipes', () => {
     const pipe = make(CoreTimeAgoPipe);
     const now = seconds('2026-03-02T00:10:00');
     expect([now - 20, now - 60, now - 86400, now - 20 * 86400, now + 7200].map((time) => pipe.transform(time))).toEqual(
-      ['now', '1 minute ago', 'yesterday', '2 weeks ago', 'in 2 hours'],
+      ['now', '1 minute ago', '1 day ago', '2 weeks ago', 'in 2 hours'],
     );
+  });
+
+  it('shows the hours of the time zone in which the device is', () => {
+    const pipe = make(CoreFormatDatePipe);
+    const show = (zone: string): string => {
+      vi.stubEnv('TZ', zone);
+
+      return pipe.transform(Date.UTC(2026, 11, 31, 11), 'strftimetime24');
+    };
+    expect([show('America/New_York'), show('Asia/Tokyo')]).toEqual(['06:00', '20:00']);
+    vi.unstubAllEnvs();
   });
 
   it('follows a change of the language, and shows nothing for a time that is not set', () => {

@@ -27,12 +27,10 @@ export class CoreTimeAgoPipe extends CoreLanguagePipe<number | string> {
     if (Number.isNaN(passed)) {
       return '';
     }
-    // Seconds would be wrong a moment later.
     const [unit, length] = UNITS.find(([, duration]) => Math.abs(passed) >= duration) ?? ['second', Infinity];
+    // Seconds would be wrong a moment later: "now". Other words would be wrong, too: 40 hours ago may not be "yesterday".
+    const numeric = unit === 'second' ? 'auto' : 'always';
 
-    return new Intl.RelativeTimeFormat(this.translate.locale, { numeric: 'auto' }).format(
-      -Math.trunc(passed / length),
-      unit,
-    );
+    return new Intl.RelativeTimeFormat(this.translate.locale, { numeric }).format(-Math.trunc(passed / length), unit);
   }
 }

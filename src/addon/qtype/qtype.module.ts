@@ -31,11 +31,12 @@ const prepareNumber: CoreQuestionHandler['prepareAnswers'] = async (_question, a
   return Object.fromEntries(Object.entries(answers).map(([name, value]) => [name, toPlainDigits(value)]));
 };
 
-/** A gap may ask for a number or for words, and only numbers have one way to be written. */
+/** A gap may ask for a number or for words, such as "٣ - ٤", and only a number has one way to be written. */
 const prepareGaps: CoreQuestionHandler['prepareAnswers'] = async (question, answers, offline) => {
-  const numbers = Object.entries(answers).filter(([, value]) => /^[\s\d٠-٩۰-۹٫٬.,+−-]+$/.test(value));
+  const plain = await prepareNumber(question, answers, offline);
+  const numbers = Object.entries(plain).filter(([, value]) => /^\s*[+-]?\d*[.,]?\d+\s*$/.test(value));
 
-  return { ...answers, ...(await prepareNumber(question, Object.fromEntries(numbers), offline)) };
+  return { ...answers, ...Object.fromEntries(numbers) };
 };
 
 /** The types of questions that every site has. */

@@ -19,7 +19,7 @@ const TICK = 200;
 @Component({
   selector: 'core-chrono',
   imports: [CoreSecondsToHMSPipe],
-  template: `<span role="timer">{{ time() / 1000 | coreSecondsToHMS }}</span>`,
+  template: `<span role="timer" translate="no">{{ time() / 1000 | coreSecondsToHMS }}</span>`,
   styles: `
     :host {
       font-variant-numeric: tabular-nums;

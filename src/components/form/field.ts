@@ -25,9 +25,9 @@ export function labelOf(field: HTMLElement): string {
   const control = field.matches(INPUTS) ? field : field.querySelector<HTMLElement>(INPUTS);
   const before = field.previousElementSibling;
   const label = (control as HTMLInputElement | null)?.labels?.[0] ?? (before?.matches('.core-label') ? before : field);
-  // Leaves out the value of the field and the mark for required ones.
+  // Leaves out the value of the field and the mark for required ones. A browser that translates puts words into a FONT.
   const text = [...label.childNodes]
-    .map((node) => (node.nodeType === Node.TEXT_NODE ? node.textContent : ''))
+    .map((node) => (/^(#text|FONT)$/.test(node.nodeName) ? node.textContent : ''))
     .join(' ');
 
   return (text.trim() || control?.getAttribute('aria-label') || '').replace(/\s+/g, ' ').trim();

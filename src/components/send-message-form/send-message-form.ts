@@ -105,9 +105,10 @@ export class CoreSendMessageFormComponent implements OnChanges, OnDestroy {
   /** @param modifier The key that was held with the enter key. */
   enterClicked(event: Event, modifier?: 'control' | 'meta'): void {
     const sends = modifier ? !this.app.isMobile() : this.sendOnEnter;
+    const { isComposing, keyCode } = event as KeyboardEvent;
 
-    // The enter key also ends the choice of a character in several languages.
-    if (sends && !(event as KeyboardEvent).isComposing) {
+    // The enter key also ends the choice of a character in several languages. Safari says that by the code only.
+    if (sends && !isComposing && keyCode !== 229) {
       this.submitForm(event);
     }
   }

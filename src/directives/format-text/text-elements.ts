@@ -135,6 +135,8 @@ export class CoreTextElements {
     for (const wide of Array.from(content.querySelectorAll<HTMLElement>('.core-wide-content, pre'))) {
       this.wideElements.observe(wide);
     }
+    // A browser that translates would change what has to be typed as it stands.
+    content.querySelectorAll<HTMLElement>('code, kbd, pre, samp').forEach((code) => (code.translate = false));
 
     // If an element fails to load, the text around it stays as it is.
     const run = (load: () => Promise<void>): Promise<void> => load().catch(() => undefined);

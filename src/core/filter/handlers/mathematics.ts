@@ -35,6 +35,8 @@ export class CoreFilterMathematics {
       const breather = new Breather();
       for (const holder of holders) {
         render(holder, OPTIONS);
+        // A browser that translates would take the letters for words.
+        holder.querySelectorAll<HTMLElement>('.katex').forEach((formula) => (formula.translate = false));
         await breather.breathe();
       }
     });

@@ -1,3 +1,5 @@
+import { toPlainDigits } from '@classes/digits';
+
 import type {
   AddonModLessonAnswer,
   AddonModLessonGiven,
@@ -135,11 +137,7 @@ function isNumber(pattern: string, { text }: AddonModLessonGiven): boolean {
 
 /** Learners write numbers with the digits and the decimal sign of their language. */
 function toNumber(text?: string): number {
-  const written = tidy(text)
-    .replace(/[٠-٩]/g, (digit) => String(digit.charCodeAt(0) - 0x660))
-    .replace(/[,٫]/, '.')
-    .replace('−', '-')
-    .replace(/ /g, '');
+  const written = toPlainDigits(tidy(text)).replace(',', '.').replace(/ /g, '');
 
   return written ? Number(written) : NaN;
 }

@@ -114,6 +114,7 @@ test.each<[string, Partial<AddonModLessonPage>, string, boolean]>([
   ['capitals where they count', { usecase: true, answers: [{ id: 1, text: 'Rome', score: 1 }] }, 'rome', false],
   ['the comma of other languages', { type: 'numerical', answers: [{ id: 1, text: '2.6', score: 1 }] }, '2,60', true],
   ['Arabic digits, in a range', { type: 'numerical', answers: [{ id: 1, text: '3.5:3.7', score: 1 }] }, '٣٫٦', true],
+  ['the minus of a formula', { type: 'numerical', answers: [{ id: 1, text: '-2.5', score: 1 }] }, '−۲،۵', true],
   ['no number for a word', { type: 'numerical', answers: [{ id: 1, text: '0', score: 1 }] }, 'none', false],
 ])('judges %s', (_, page, text, isRight) => {
   expect(judge({ type: 'shortanswer', ...page } as AddonModLessonPage, { text }).iscorrect).toBe(isRight);

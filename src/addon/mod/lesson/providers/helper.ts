@@ -46,7 +46,7 @@ export interface AddonModLessonQuestion {
   template: 'shortanswer' | 'essay' | 'multichoice' | 'matching';
   hiddenInputs: { name: string; value: string }[];
   submitLabel: string;
-  input?: { id: string; name: string; type: string; mode: string; maxlength: number };
+  input?: { id: string; name: string; type: string; maxlength: number };
   /** The name of the editor; missing when the answer can only be read. */
   textarea?: { name: string };
   useranswer?: string;
@@ -279,7 +279,6 @@ export class AddonModLessonHelperProvider {
             id: `addon-mod_lesson-answer-${id}`,
             name: 'answer',
             type: 'text',
-            mode: type === 'numerical' ? 'decimal' : 'text',
             maxlength: MAX_LENGTH,
           },
         };

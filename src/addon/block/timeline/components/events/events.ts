@@ -18,8 +18,6 @@ import type { AddonBlockTimelineEventRecord } from '../../server';
 interface DayGroup {
   /** In seconds. */
   dayTimestamp: number;
-  /** "bad" for what is overdue. */
-  color: string;
   events: AddonBlockTimelineEventRecord[];
 }
 
@@ -71,17 +69,17 @@ export class AddonBlockTimelineEventsComponent implements OnChanges {
       if (last?.dayTimestamp === day) {
         last.events.push(event);
       } else {
-        groups.push({
-          dayTimestamp: day,
-          color: event.timesort < this.time.timestamp() ? 'bad' : 'ink-2',
-          events: [event],
-        });
+        groups.push({ dayTimestamp: day, events: [event] });
       }
     }
 
     this.filteredEvents = groups;
     this.empty = !groups.length;
     this.loadingMore = false;
+  }
+
+  protected isOverdue({ timesort }: AddonBlockTimelineEventRecord): boolean {
+    return timesort < this.time.timestamp();
   }
 
   loadMoreEvents(): void {

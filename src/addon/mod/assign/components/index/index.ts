@@ -1,4 +1,4 @@
-import { Component, ViewChild, inject } from '@angular/core';
+import { Component, type DoCheck, ViewChild, inject } from '@angular/core';
 import { IonItem } from '@ionic/angular/ion-item';
 import { IonLabel } from '@ionic/angular/ion-label';
 import { IonList } from '@ionic/angular/ion-list';
@@ -44,7 +44,10 @@ interface Content {
   templateUrl: 'index.html',
   styleUrl: 'index.scss',
 })
-export class AddonModAssignIndexComponent extends CoreCourseActivityIndexBaseComponent<AddonModAssignAssignRecord> {
+export class AddonModAssignIndexComponent
+  extends CoreCourseActivityIndexBaseComponent<AddonModAssignAssignRecord>
+  implements DoCheck
+{
   @ViewChild(AddonModAssignSubmissionComponent) private submission?: AddonModAssignSubmissionComponent;
 
   readonly component = AddonModAssignProvider.COMPONENT;
@@ -82,7 +85,6 @@ export class AddonModAssignIndexComponent extends CoreCourseActivityIndexBaseCom
       this.group = content.groupInfo ? this.groups.validateGroupId(this.group, content.groupInfo) : 0;
       this.count(content);
       this.description = content.assign.intro || this.description;
-      this.describeDates(content.assign);
       this.dataRetrieved.emit(content.assign);
     },
     changesAt: ({ assign: { duedate, cutoffdate } }) => [duedate, cutoffdate],
@@ -123,6 +125,13 @@ export class AddonModAssignIndexComponent extends CoreCourseActivityIndexBaseCom
       this.module.id,
       this.courseId,
     );
+  }
+
+  /** Less time remains each time. */
+  ngDoCheck(): void {
+    if (this.assign) {
+      this.describeDates(this.assign);
+    }
   }
 
   setGroup(group: number): void {

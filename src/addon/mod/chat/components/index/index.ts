@@ -1,4 +1,4 @@
-import { Component, inject } from '@angular/core';
+import { Component, type DoCheck, inject } from '@angular/core';
 
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreCourseActivityIndexBaseComponent } from '@core/course/classes/activity-index';
@@ -36,7 +36,10 @@ import type { AddonModChatRecord } from '../../server';
     }
   </core-course-index>`,
 })
-export class AddonModChatIndexComponent extends CoreCourseActivityIndexBaseComponent<AddonModChatRecord> {
+export class AddonModChatIndexComponent
+  extends CoreCourseActivityIndexBaseComponent<AddonModChatRecord>
+  implements DoCheck
+{
   readonly component = AddonModChatProvider.COMPONENT;
   chat?: AddonModChatRecord;
   /** When the next session begins. */
@@ -50,21 +53,26 @@ export class AddonModChatIndexComponent extends CoreCourseActivityIndexBaseCompo
     fetch: ({ siteId, preSets }) => this.chats.getChat(this.module.id, siteId, preSets),
     invalidate: (siteId) => this.chats.invalidateChat(this.module.id, siteId),
     onShown: (chat) => {
-      const left = chat.nextsession - this.timeUtils.timestamp();
       this.chat = chat;
-      this.chatInfo =
-        left > 0
-          ? this.translate.instant('addon.mod_chat.datein', {
-              date: this.timeUtils.formatDate(chat.nextsession * 1000),
-              left: this.timeUtils.formatTime(left),
-            })
-          : '';
       this.sessionsAvailable = chat.canviewsessions;
       this.dataRetrieved.emit(chat);
     },
     changesAt: ({ nextsession }) => [nextsession],
     errorMessage: 'addon.mod_chat.errorwhileconnecting',
   });
+
+  /** Less time is left each time. */
+  ngDoCheck(): void {
+    const { nextsession = 0 } = this.chat ?? {};
+    const left = nextsession - this.timeUtils.timestamp();
+    this.chatInfo =
+      left > 0
+        ? this.translate.instant('addon.mod_chat.datein', {
+            date: this.timeUtils.formatDate(nextsession * 1000),
+            left: this.timeUtils.formatTime(left),
+          })
+        : '';
+  }
 
   /** Nothing is stored that one would have to delete. */
   override get showsRemoveFiles(): boolean {
