@@ -1,5 +1,6 @@
 import { Directive, type OnInit, inject } from '@angular/core';
 
+import { isRefusal } from '@classes/errors';
 import { CoreCoursesHelperProvider } from '@core/courses/providers/helper';
 import type { CoreCourseRecord } from '@core/courses/server';
 import { CoreAppProvider } from '@providers/app';
@@ -36,12 +37,16 @@ export abstract class AddonCalendarEventsPage implements OnInit {
   /** The events stand there without it, so the page doesn't wait for it. */
   readonly options = new CoreLoader<Options, unknown, Answer>({
     fetch: async ({ siteId, preSets }) => {
-      const [courses, access] = await Promise.all([
+      const [courses, canCreate] = await Promise.all([
         this.coursesHelper.getUserCourses('all', 'fullname', siteId, preSets).catch(() => []),
-        this.calendar.getAccess(siteId, preSets).catch(() => undefined),
+        this.calendar.getAccess(siteId, preSets).then(
+          ({ types }) => types.length > 0,
+          // Where the site couldn't be asked, the form asks again.
+          (error) => !isRefusal(error),
+        ),
       ]);
 
-      return { courses, canCreate: !!access?.types.length };
+      return { courses, canCreate };
     },
     addOwnWork: async (answer, { getItems }) => {
       const waiting = await getItems(this.offline);

@@ -232,3 +232,15 @@ test('teachers change the event of a group that they are not in, and it stays wi
   await expect.poll(() => calendarOf(site.world).find((event) => event.id === id)?.name).toBe('Long tones');
   await expect(group).toHaveCount(0);
 });
+
+test('one call that fails keeps nobody from writing an event', async ({ app, signIn, site }) => {
+  site.faults.set('core_calendar_get_access', { kind: 'drop' });
+  await signIn();
+  await app.getByRole('tab', { name: 'Calendar' }).click();
+  await app.getByRole('button', { name: 'New event' }).click();
+  const again = app.getByRole('button', { name: 'Try again' });
+  await expect(again).toBeVisible();
+  site.faults.clear();
+  await again.click();
+  await expect(app.getByLabel('Name', { exact: true })).toBeVisible();
+});

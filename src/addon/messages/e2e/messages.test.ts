@@ -285,7 +285,7 @@ test('a request leads to a contact, who is found by name and by messages', async
   await expect(app.locator('page-addon-messages-discussion').getByText('Page 4321', { exact: true })).toBeInViewport();
 });
 
-test('preferences show what the site holds after a failure', async ({ app, signIn, site }) => {
+test('preferences show what the site holds after a failure', async ({ app, signIn, site, openFromMenu }) => {
   await signIn();
   await app.getByRole('tab', { name: 'Messages' }).click();
   await app.getByRole('button', { name: 'Message preferences' }).click();
@@ -310,6 +310,13 @@ test('preferences show what the site holds after a failure', async ({ app, signI
   await app.goBack();
   await app.getByRole('button', { name: 'Message preferences' }).click();
   save();
+  await expect(other).toBeChecked();
+
+  // The settings lead to the same page, which is then there twice.
+  await openFromMenu('App settings');
+  await app.locator('page-core-settings-list').getByText('Message preferences').click();
+  await expect(other).toBeChecked();
+  await app.getByRole('tab', { name: 'Messages' }).click();
   await expect(other).toBeChecked();
 });
 

@@ -1,6 +1,7 @@
 import type { PracticeSite } from '@site/server';
 import type { PracticeModule } from '@site/world';
 
+import { expectKept } from '../../../../testing/application';
 import { expect, test } from '../../../../testing/e2e';
 import { TestBrowser } from '../../../../testing/sessions';
 
@@ -261,6 +262,30 @@ test('a page without questions gives way to the nearest one that has some', asyn
   await app.getByRole('button', { name: 'Continue answering' }).click();
   await expect(app.getByRole('radio', { name: 'Yes' })).toBeChecked();
   await expect(app.getByRole('button', { name: 'Submit answers' })).toBeVisible();
+});
+
+test('what was submitted in another tab of the main menu is not asked for again', async ({
+  app,
+  openCourse,
+  openFromMenu,
+}) => {
+  await app.setViewportSize({ width: 1280, height: 800 });
+  await openCourse('After the lab week');
+  await app.getByText('Shall we meet again?').click();
+  await app.getByRole('button', { name: 'Answer the questions' }).click();
+  await app.getByRole('radio', { name: 'Yes' }).check();
+  await expectKept(app);
+  await openFromMenu('Not sent yet');
+  await app.locator('page-core-mainmenu-unsent').getByRole('button', { name: 'Continue' }).click();
+  const form = app.locator('page-addon-mod-feedback-form:visible');
+  await expect(form.getByRole('radio', { name: 'Yes' })).toBeChecked();
+  await form.getByRole('button', { name: 'Next page' }).click();
+  await form.getByRole('button', { name: 'Submit answers' }).click();
+  await expect(form.getByRole('status')).toBeVisible();
+
+  await app.getByRole('tab').first().click();
+  await expect(form.getByRole('status')).toBeVisible();
+  await expect(form.getByRole('radio')).toHaveCount(0);
 });
 
 test('whoever may see the analysis only after answering gets to it from the form', async ({

@@ -146,6 +146,17 @@ test('a new discussion opens as soon as the site has it, and is not missing when
     .toBe(0);
   showList();
   await expect(list(app).getByRole('listitem').filter({ hasText: 'My pan' })).toBeVisible();
+
+  await app.context().setOffline(true);
+  await app
+    .locator('addon-mod-forum-post')
+    .first()
+    .getByRole('button', { name: /^Options/ })
+    .click();
+  await app.getByRole('menuitem', { name: 'Edit' }).click();
+  await app.locator('addon-mod-forum-edit-post').getByPlaceholder('Subject').fill('My blue pan');
+  await open(app, 'Save changes');
+  await expect(list(app).getByRole('listitem').filter({ hasText: 'My blue pan' })).toBeVisible();
 });
 
 test('a half-written discussion without a subject is there under "Not sent yet"', async ({

@@ -51,6 +51,32 @@ test('an entry is written without a connection, refused, renamed and found by ot
   expect(seen.entries, 'it waits for approval').toEqual([]);
 });
 
+test('the correction of an entry that the site has taken meanwhile is listed with its refusal', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  await openCourse('Cells, word by word');
+  await app.getByText('Words about cells', { exact: true }).click();
+  const send = site.hold('mod_glossary_add_entry');
+  await app.getByRole('button', { name: 'Add entry' }).click();
+  const word = app.getByRole('textbox', { name: 'Word', exact: true });
+  await word.fill('Plasmolysis');
+  await app.locator('[contenteditable]').last().fill('The cell shrinks.');
+  await app.getByRole('button', { name: 'Save' }).click();
+  const row = (name: string) => app.locator('ion-item').filter({ hasText: name });
+  await row('Plasmolysis').click();
+  await word.fill('Wilting');
+  send();
+  const { data } = site.world.getModules('glossary')[0];
+  await expect.poll(() => data.entries.at(-1).concept).toBe('Plasmolysis');
+  await app.getByRole('button', { name: 'Save' }).click();
+  await expect(app.getByText("it can't be changed here").first()).toBeVisible();
+  await app.goBack();
+  await expect(row('Plasmolysis')).toHaveCount(1);
+  await expect(row('Wilting')).toContainText("it can't be changed here");
+});
+
 test('a word in a text opens its entry, which others rate and comment', async ({ app, openCourse }) => {
   await openCourse('Cells, word by word');
   await app.getByText('What a cell drinks').click();

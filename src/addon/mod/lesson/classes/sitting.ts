@@ -119,6 +119,16 @@ export class AddonModLessonSitting {
     return this.settle(isStored || left ? undefined : known);
   }
 
+  /** Whether the attempt has gone on, or ended, on another page. What the site has taken since is on the device, too. */
+  async isOvertaken(): Promise<boolean> {
+    const items = await this.offline.getItems(this.access.lesson.id, this.siteId, 0);
+
+    return items.some(
+      ({ work: { retake, from, steps, finish }, isRefused }) =>
+        !isRefused && retake.id === this.start.id && (!!finish || from + steps.length > this.steps.length),
+    );
+  }
+
   /** What the user does: stored first, then sent. */
   async turn(
     given?: AddonModLessonGiven & { pageid: number },

@@ -9,8 +9,19 @@ import { type PracticeLesson, changePages, changeSettings } from '../practice/le
 const COURSE = 'Seamanship';
 const lessonNamed = (site: PracticeSite, name: string) =>
   site.world.getModules('lesson').find((module) => module.name === name)!.data as PracticeLesson;
-const player = (app: Page) => app.locator('page-addon-mod-lesson-player');
+const player = (app: Page) => app.locator('page-addon-mod-lesson-player:visible');
 const press = (app: Page, name: string | RegExp) => player(app).getByRole('button', { name, exact: true }).click();
+
+async function download(app: Page): Promise<void> {
+  const page = app.locator('page-core-course-activity');
+  await expect(page.getByRole('button', { name: 'Start', exact: true })).toBeVisible();
+  await page.getByRole('button', { name: 'More options' }).click();
+  await app.getByRole('menuitem', { name: 'Download', exact: true }).click();
+  await expect(app.getByRole('menuitem')).toHaveCount(0);
+  await page.getByRole('button', { name: 'More options' }).click();
+  await expect(app.getByRole('menuitem', { name: 'Download again' })).toBeVisible();
+  await app.keyboard.press('Escape');
+}
 
 async function reopen(app: Page, name: string): Promise<void> {
   await app.reload();
@@ -31,14 +42,7 @@ test('a lesson from a download to its grade, without a connection and with the a
 }) => {
   await openCourse(COURSE);
   await app.getByText('Reading a tide table').click();
-  const page = app.locator('page-core-course-activity');
-  await expect(page.getByRole('button', { name: 'Start', exact: true })).toBeVisible();
-  await page.getByRole('button', { name: 'More options' }).click();
-  await app.getByRole('menuitem', { name: 'Download', exact: true }).click();
-  await expect(app.getByRole('menuitem')).toHaveCount(0);
-  await page.getByRole('button', { name: 'More options' }).click();
-  await expect(app.getByRole('menuitem', { name: 'Download again' })).toBeVisible();
-  await app.keyboard.press('Escape');
+  await download(app);
   await context.setOffline(true);
 
   await app.getByRole('button', { name: 'Start', exact: true }).click();
@@ -140,6 +144,39 @@ test('a lesson that went on in another tab comes back where it is by now', async
   const mina = site.world.getUser('mina')!.id;
   const own = lessonNamed(site, 'Reading a tide table').retakes.filter(({ user }) => user === mina);
   expect(own.at(-1)!.retake.steps).toHaveLength(3);
+});
+
+test('a lesson that went on in another tab of the main menu goes on from there without a connection', async ({
+  app,
+  context,
+  site,
+  openCourse,
+  openFromMenu,
+}) => {
+  await app.setViewportSize({ width: 1280, height: 800 });
+  await openCourse(COURSE);
+  await app.getByText('Reading a tide table').click();
+  await download(app);
+  await app.getByRole('button', { name: 'Start', exact: true }).click();
+  await press(app, /to the questions/);
+  await player(app).getByRole('radio', { name: /06:00/ }).check();
+  await expectKept(app);
+  await openFromMenu('Not sent yet');
+  await app.locator('page-core-mainmenu-unsent').getByRole('button', { name: 'Continue' }).click();
+  await player(app).getByRole('radio', { name: /09:30/ }).check();
+  await press(app, 'Submit');
+  await press(app, 'Continue');
+  await expect(player(app).getByText('How many metres lie between')).toBeVisible();
+
+  await context.setOffline(true);
+  await app.getByRole('tab').first().click();
+  await expect(player(app).getByText('How many metres lie between')).toBeVisible();
+  await player(app).getByRole('textbox').fill('2,6');
+  await press(app, 'Submit');
+  await press(app, 'Continue');
+  await context.setOffline(false);
+  const { retakes } = lessonNamed(site, 'Reading a tide table');
+  await expect.poll(() => retakes.at(-1)!.retake.steps).toHaveLength(3);
 });
 
 test('whoever goes on just as the site says that the attempt is over begins no new one', async ({

@@ -156,6 +156,24 @@ test('a page with "&" in its name, written without a connection, stays in view w
   await expect.poll(() => data.subwikis[0].pages.at(-1).title).toBe('Ink &amp; glue');
   await app.getByRole('button', { name: 'Refresh' }).last().click();
   await expect(shown.getByText('From the cupboard.')).toBeVisible();
+
+  // The site takes the first version of another one while the second is being written. The list comes later.
+  const sendFirst = site.hold('mod_wiki_new_page');
+  await app.getByRole('button', { name: 'Create page' }).last().click();
+  await app.getByRole('textbox', { name: 'Name' }).fill('Paste');
+  await app.locator(EDITOR).last().fill('From flour.');
+  await app.getByRole('button', { name: 'Save' }).click();
+  await expect(shown.getByText('From flour.')).toBeVisible();
+  await shown.getByRole('button', { name: /Options|menu/i }).click();
+  await app.getByRole('menuitem', { name: 'Edit' }).click();
+  await app.locator(EDITOR).last().fill('From water.');
+  site.hold('mod_wiki_get_pages');
+  sendFirst();
+  await expect.poll(() => data.subwikis[0].pages.at(-1).title).toBe('Paste');
+  site.hold('mod_wiki_edit_page');
+  await app.getByRole('button', { name: 'Save' }).click();
+  await expect(app.locator('page-addon-mod-wiki-edit')).toHaveCount(0);
+  expect(await shown.innerText(), 'shown at once').toContain('From water.');
 });
 
 test('an empty wiki opens while the site is silent, and a page that is gone is not taken for another', async ({

@@ -157,7 +157,14 @@ export class AddonModFeedbackFormPage implements OnDestroy, OnInit {
 
   private readonly sentObserver = this.events.on(
     CoreOfflineQueue.SETTLED,
-    () => this.completedOffline && void this.checkSent(),
+    ({ component }) => {
+      if (this.completedOffline) {
+        void this.checkSent();
+      } else if (!component) {
+        // Another tab of the browser has had the data.
+        void this.ionViewWillEnter();
+      }
+    },
     this.content.siteId,
   );
 
@@ -175,7 +182,7 @@ export class AddonModFeedbackFormPage implements OnDestroy, OnInit {
       return [];
     }
 
-    return this.preview ? this.content.value!.items : this.way.itemsOf(this.currentPage, this.answers);
+    return this.preview ? (this.content.value?.items ?? []) : this.way.itemsOf(this.currentPage, this.answers);
   }
 
   get currentPage(): number {
@@ -202,6 +209,16 @@ export class AddonModFeedbackFormPage implements OnDestroy, OnInit {
 
   ngOnInit(): void {
     void this.content.load();
+  }
+
+  /** What is asked here may have been submitted on another page. */
+  async ionViewWillEnter(): Promise<void> {
+    const { form, content, offline, module } = this;
+    const items = form.isOpen ? await offline.getItems(module.id, content.siteId, content.askedAt) : [];
+    const given = items.find(({ work, isRefused }) => work.finish && !isRefused && work.attempt === form.value.attempt);
+    if (given && form.isOpen && !form.isSaving) {
+      await this.complete(isWaiting(given));
+    }
   }
 
   ngOnDestroy(): void {

@@ -98,11 +98,24 @@ export class AddonModForumIndexComponent
     },
     addOwnWork: async (part, { getItems }) => {
       const known = new Set(part.items.map(({ discussion }) => discussion));
-      const items = (await getItems(this.offline, this.module.instance)).filter(isDiscussion);
+      const items = await getItems(this.offline, this.module.instance);
       const isListed = ({ answer }: AddonModForumOfflineDiscussionRecord): boolean =>
         !!answer?.discussionids?.some((id: number) => known.has(id));
+      const withNewTitle = (entry: AddonModForumDiscussionRecord): AddonModForumDiscussionRecord => {
+        const change = items.findLast(
+          ({ work, answer, isRefused }) =>
+            !isRefused &&
+            (work.kind === 'edit' ? work.postid === entry.id : answer?.discussionids?.includes(entry.discussion)),
+        );
 
-      return { ...part, unsent: items.filter((item) => !isListed(item)) };
+        return change ? { ...entry, subject: change.work.subject } : entry;
+      };
+
+      return {
+        ...part,
+        items: part.items.map(withNewTitle),
+        unsent: items.filter(isDiscussion).filter((item) => !isListed(item)),
+      };
     },
     changesAt: ({ forum }) => [forum.duedate, forum.cutoffdate],
     invalidate: (siteId) => this.forums.invalidateForum(this.module.id, siteId),

@@ -98,7 +98,8 @@ export class AddonModGlossaryIndexComponent extends CoreCourseActivityIndexBaseC
     addOwnWork: async (part, { getItems, choices: { mode } }) => {
       const known = new Set(part.items.map(({ id }) => id));
       const all = await getItems(this.offline, this.module.instance);
-      const items = all.filter(({ answer }) => !known.has(answer?.entryid));
+      // The user may be changing one that the site has already.
+      const items = all.filter(({ isTaken, answer }) => !isTaken || !known.has(answer.entryid));
       // Only the site knows their places, and whether a search finds them.
       const sent = mode === 'search' ? [] : items.filter(({ isTaken }) => isTaken);
       const listed = await Promise.all(sent.map((item) => this.toListed(item, part.answer, mode)));

@@ -197,7 +197,7 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
       (isOnline) => isOnline && void this.sitting?.deliver().catch((error) => this.fail(error)),
     ),
     this.visibility.changes.subscribe((isShown) => !isShown && void this.navigator.closeModal()),
-    this.frame.returns.subscribe(() => void this.returnFromOtherTab()),
+    this.frame.returns.subscribe(() => void this.comeBack()),
   ];
   private readonly sent = this.events.on(
     CoreOfflineQueue.SETTLED,
@@ -433,8 +433,12 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
     }
   }
 
-  /** What is asked here may have been answered there. */
-  private async returnFromOtherTab(): Promise<void> {
+  /** What is asked here may have been answered on another page. */
+  private async comeBack(): Promise<void> {
+    await this.frame.waitForWork();
+    if (!this.isPlaying || !(await this.sitting!.isOvertaken())) {
+      return;
+    }
     await this.alone(async () => {
       if (this.isPlaying) {
         const { count } = this.sitting!.place.retake;

@@ -142,7 +142,8 @@ export class AddonModWikiIndexComponent
       );
       const taken = items.filter(({ isTaken }) => isTaken).map((item): AddonModWikiPageContents => item.answer.page);
       const known = new Set(pages.map(({ id }) => id));
-      const unsent = items.filter((item) => isWaiting(item) && !item.work.pageid && !item.answer);
+      // The site may have an older version by now that the list doesn't know.
+      const unsent = items.filter((item) => isWaiting(item) && !item.work.pageid && !known.has(item.answer?.page.id));
       const added = taken.filter(({ id }) => !known.has(id));
       const item = unsent.find(({ work }) => (missing ? isSameTitle(work.title, missing) : !contents && !added.length));
       const page =
