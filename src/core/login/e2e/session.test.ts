@@ -127,7 +127,7 @@ test('accounts on two sites stay apart, and a deleted one is gone', async ({ app
       'requestfinished',
       (request) => (late ||= request.url().startsWith(site.url) && content.includes(request.postDataJSON()?.function)),
     );
-    await app.getByRole('button', { name: 'Add', exact: true }).click();
+    await app.getByRole('button', { name: 'Add site', exact: true }).click();
     await app.getByPlaceholder('Site address').fill(other.url);
     await app.getByRole('button', { name: 'Connect' }).click();
     await app.getByPlaceholder('User name').fill('ada');

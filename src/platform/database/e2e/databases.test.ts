@@ -30,7 +30,7 @@ test('a second tab asks before it takes the data, and nothing that waited is los
   // A login that is under way when the data goes to the other tab.
   await app.getByRole('tab', { name: 'More' }).click();
   await app.getByText('Switch account').click();
-  await app.getByRole('button', { name: 'Add', exact: true }).click();
+  await app.getByRole('button', { name: 'Add site', exact: true }).click();
   await app.getByPlaceholder('Site address').fill(site.url);
   await app.getByRole('button', { name: 'Connect' }).click();
   await app.getByPlaceholder('User name').fill('mina');
@@ -147,7 +147,7 @@ test('data that can not be opened gives a message, and comes back with the next 
   await page.evaluate(() => ((window as any).workerFails = false));
   await page.getByRole('button', { name: 'Try again' }).click();
   await expect(message).toBeHidden();
-  await expect(page.getByRole('button', { name: 'Add', exact: true })).toBeVisible();
+  await expect(page.getByRole('button', { name: 'Add site', exact: true })).toBeVisible();
 });
 
 test('damaged data makes room for new data, and the rest stays', async ({ app, site, address, signIn }) => {

@@ -23,7 +23,7 @@ async function waitForWorker(page: Page): Promise<void> {
   await page.waitForFunction(() => !!navigator.serviceWorker.controller);
 }
 
-const addSite = (page: Page) => page.getByRole('button', { name: 'Add', exact: true });
+const addSite = (page: Page) => page.getByRole('button', { name: 'Add site', exact: true });
 
 test('the application opens without a connection after the first visit, pages included that were never opened', async ({
   page,

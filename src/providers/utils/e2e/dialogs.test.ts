@@ -6,7 +6,7 @@ import { expect, test } from '../../../testing/e2e';
 async function openCredentials(app: Page, site: PracticeSite): Promise<void> {
   // So slow that a dialog says that this goes on. Until there was one, the browser doesn't know what it is.
   site.faults.set('tool_mobile_get_public_config', { kind: 'late', ms: 500 });
-  await app.getByRole('button', { name: 'Add', exact: true }).click();
+  await app.getByRole('button', { name: 'Add site', exact: true }).click();
   await app.getByPlaceholder('Site address').fill(site.url);
   await app.getByRole('button', { name: 'Connect' }).click();
   await app.getByPlaceholder('User name').fill('mina');
