@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test';
 import type { PracticeSite } from '@site/server';
 
+import { findService } from '../../../testing/application';
 import { expect, test } from '../../../testing/e2e';
 
 async function openCredentials(app: Page, site: PracticeSite): Promise<void> {
@@ -95,4 +96,14 @@ test('a wait that ends while its dialog is being made leaves nothing behind', as
   await app.waitForTimeout(6000);
   await app.goBack();
   await expect(app.getByPlaceholder('Site address')).toBeVisible();
+});
+
+test('a question that comes while something is being sent can be answered', async ({ app, openNew }) => {
+  await openNew();
+  const dialogs = await findService(app, 'showModalLoading');
+  await dialogs.evaluate((service) => void service.showModalLoading('core.sending', true));
+  await expect(app.getByText('Sending')).toBeVisible();
+  const answer = dialogs.evaluate((service) => service.showConfirm('Really?').then(() => 'yes'));
+  await app.getByRole('button', { name: 'OK' }).click();
+  expect(await answer).toBe('yes');
 });
