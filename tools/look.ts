@@ -60,7 +60,7 @@ for (const { name: form, width, height, colorScheme } of FORMS.filter(({ name })
       page,
       site,
       signIn: async (username = 'mina') => {
-        await page.getByRole('button', { name: 'Add', exact: true }).click();
+        await page.getByRole('button', { name: 'Add site', exact: true }).click();
         await page.getByPlaceholder('Site address').fill(site.url);
         await page.getByRole('button', { name: 'Connect' }).click();
         await page.getByPlaceholder('User name').fill(username);

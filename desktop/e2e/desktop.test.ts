@@ -88,7 +88,7 @@ test('a login in a window of the site comes back, and pages of the site get none
 }) => {
   const { app, browser } = await desktop.open();
   site.publicConfig.typeoflogin = 2;
-  await app.getByRole('button', { name: 'Add', exact: true }).click();
+  await app.getByRole('button', { name: 'Add site', exact: true }).click();
   await app.getByPlaceholder('Site address').fill(site.url);
   await app.getByRole('button', { name: 'Connect' }).click();
   await app.getByRole('button', { name: 'OK' }).click();

@@ -1,4 +1,5 @@
 import { isDevice } from './environment';
+import { takeFromSession } from './session';
 
 const NAME = 'calvenor-launch';
 const early: string[] = [];
@@ -42,9 +43,8 @@ export function receiveBrowserLogins(
   };
 
   // The window in which the login began is gone: the application has opened in its place.
-  const answer = sessionStorage.getItem(NAME);
+  const answer = takeFromSession(NAME);
   if (answer) {
-    sessionStorage.removeItem(NAME);
     receive(answer);
   }
 }

@@ -131,7 +131,7 @@ export class TestBrowser {
 
 /** Types what a user types to add an account. */
 export async function signInByHand(page: Page, site: PracticeSite, username: string): Promise<void> {
-  await page.getByRole('button', { name: 'Add', exact: true }).click();
+  await page.getByRole('button', { name: 'Add site', exact: true }).click();
   await page.getByPlaceholder('Site address').fill(site.url);
   await page.getByRole('button', { name: 'Connect' }).click();
   await page.getByPlaceholder('User name').fill(username);

@@ -14,10 +14,10 @@ test('everybody can use the way from the start page to a course', async ({ app, 
     }
   };
 
-  await expect(app.getByRole('button', { name: 'Add', exact: true })).toBeVisible();
+  await expect(app.getByRole('button', { name: 'Add site', exact: true })).toBeVisible();
   await check('start');
 
-  await app.getByRole('button', { name: 'Add', exact: true }).click();
+  await app.getByRole('button', { name: 'Add site', exact: true }).click();
   await app.getByPlaceholder('Site address').fill(site.url);
   await check('site address');
 

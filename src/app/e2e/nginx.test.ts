@@ -147,6 +147,6 @@ test('published as documented, the application opens through nginx, and again wi
   await page.waitForFunction(() => !!navigator.serviceWorker.controller);
   await stopNginx();
   await page.reload();
-  await page.getByRole('button', { name: 'Add', exact: true }).click();
+  await page.getByRole('button', { name: 'Add site', exact: true }).click();
   await expect(page.getByPlaceholder('Site address')).toBeVisible();
 });

@@ -144,7 +144,7 @@ test('a login in a window over the application comes back into it', async ({ pho
   const { page } = phone;
   site.publicConfig.typeoflogin = 3;
   await phone.open();
-  await page.getByRole('button', { name: 'Add', exact: true }).click();
+  await page.getByRole('button', { name: 'Add site', exact: true }).click();
   await page.getByPlaceholder('Site address').fill(site.url);
   await page.getByRole('button', { name: 'Connect' }).click();
   await page.getByRole('button', { name: 'OK' }).click();

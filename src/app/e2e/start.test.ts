@@ -9,5 +9,5 @@ test('who opens the application over a bad connection is told so, and can go on'
 
   await app.unroute('**/assets/lang/*');
   await app.getByRole('button', { name: 'Try again' }).click();
-  await expect(app.getByRole('button', { name: 'Add', exact: true })).toBeVisible();
+  await expect(app.getByRole('button', { name: 'Add site', exact: true })).toBeVisible();
 });

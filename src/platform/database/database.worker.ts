@@ -201,7 +201,13 @@ function requestLock(takeOver: boolean): void {
 
         return released;
       })
-      .catch((error: Error) => error.name !== 'AbortError' && post({ event: 'failed', error: failure(error) }));
+      .catch((error: Error) => {
+        if (error.name !== 'AbortError') {
+          // Nobody is silent: the browser keeps no data.
+          endLockRequest();
+          post({ event: 'failed', error: failure(error) });
+        }
+      });
   }
   say(takeOver ? 'take' : 'who');
 }

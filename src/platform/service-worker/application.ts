@@ -83,6 +83,16 @@ export class StoredApplication {
     return !!page;
   }
 
+  /** Follows the host after each start. A browser may have deleted what is stored, and kept the worker. */
+  async renew(): Promise<void> {
+    if (await this.storePage()) {
+      const stored = new Set((await (await caches.open(this.cacheName)).keys()).map(({ url }) => url));
+      if (Object.keys(this.build.files).some((path) => !stored.has(new URL(this.address + path).href))) {
+        await this.install();
+      }
+    }
+  }
+
   /** Removes the builds that no page uses any more. */
   async clean(openPages: string[]): Promise<void> {
     const pages = await caches.open(PAGES);

@@ -65,7 +65,7 @@ scope.addEventListener('fetch', (event) => {
   } else if (request.mode === 'navigate') {
     if (path === '' || path === 'index.html') {
       event.respondWith(application.openPage(resultingClientId));
-      event.waitUntil(application.storePage().catch(() => undefined));
+      event.waitUntil(application.renew().catch(() => undefined));
     }
   } else {
     if (resultingClientId) {

@@ -8,7 +8,7 @@ test('the application speaks the language of the device, from its side of the sc
   openNew,
 }) => {
   await openNew();
-  await app.getByRole('button', { name: 'إضافة', exact: true }).click();
+  await app.getByRole('button', { name: 'إضافة موقع', exact: true }).click();
   await app.getByPlaceholder('عنوان الموقع').fill(site.url);
   await app.getByRole('button', { name: 'اتصال' }).click();
   await app.getByPlaceholder('اسم المستخدم').fill('mina');

@@ -15,7 +15,7 @@ async function paste(app: Page, html: string): Promise<void> {
 
 test('a new user writes about herself with headings, lists and a pasted text', async ({ app, site, openNew }) => {
   await openNew();
-  await app.getByRole('button', { name: 'Add', exact: true }).click();
+  await app.getByRole('button', { name: 'Add site', exact: true }).click();
   await app.getByPlaceholder('Site address').fill(site.url);
   await app.getByRole('button', { name: 'Connect' }).click();
   await app.getByRole('button', { name: 'Create an account' }).click();

@@ -10,7 +10,7 @@ test('a login on a page of the site comes back into the application, and its cod
 }) => {
   await openNew();
   site.publicConfig.typeoflogin = 2;
-  await app.getByRole('button', { name: 'Add', exact: true }).click();
+  await app.getByRole('button', { name: 'Add site', exact: true }).click();
   await app.getByPlaceholder('Site address').fill(site.url);
   await app.getByRole('button', { name: 'Connect' }).click();
 
@@ -33,7 +33,7 @@ test('an identity provider signs the user in, and renews the session where it en
 }) => {
   await openNew();
   site.publicConfig.identityproviders = [{ name: 'Northfield ID', url: 'https://id.example.org/' }];
-  await app.getByRole('button', { name: 'Add', exact: true }).click();
+  await app.getByRole('button', { name: 'Add site', exact: true }).click();
   await app.getByPlaceholder('Site address').fill(site.url);
   await app.getByRole('button', { name: 'Connect' }).click();
 
@@ -70,7 +70,7 @@ test('who has no window of the application any more is let in where the login en
 }) => {
   await openNew();
   site.publicConfig.typeoflogin = 2;
-  await app.getByRole('button', { name: 'Add', exact: true }).click();
+  await app.getByRole('button', { name: 'Add site', exact: true }).click();
   await app.getByPlaceholder('Site address').fill(site.url);
   await app.getByRole('button', { name: 'Connect' }).click();
   const [popup] = await Promise.all([context.waitForEvent('page'), app.getByRole('button', { name: 'OK' }).click()]);
@@ -88,5 +88,5 @@ test('a login that was not started here is refused', async ({ app, address, open
   await app.goto(`${address}assets/return.html#passport=forged&code=stolen`);
   await expect(app.getByText('This login was not started here')).toBeVisible();
   await app.getByRole('button', { name: 'OK' }).click();
-  await expect(app.getByRole('button', { name: 'Add', exact: true })).toBeVisible();
+  await expect(app.getByRole('button', { name: 'Add site', exact: true })).toBeVisible();
 });

@@ -2,7 +2,7 @@ import { expect, test } from '../../../testing/e2e';
 
 test.beforeEach(async ({ app, site, openNew }) => {
   await openNew();
-  await app.getByRole('button', { name: 'Add', exact: true }).click();
+  await app.getByRole('button', { name: 'Add site', exact: true }).click();
   await app.getByPlaceholder('Site address').fill(site.url);
   await app.getByRole('button', { name: 'Connect' }).click();
 });

@@ -87,10 +87,14 @@ test('a new password and the policy are asked for before anything else', async (
   // The site had refused to say that there is one.
   await expect(app.getByRole('tab', { name: 'Site home' })).toBeVisible();
 
+  // Who agrees goes on with what they were doing.
+  const release = site.hold('core_course_get_contents');
+  await app.getByRole('article').getByRole('button', { name: 'Cell biology', exact: true }).first().click();
+  await expect.poll(() => site.calls).toContain('core_course_get_contents');
   user.mustAcceptPolicy = true;
-  await app.getByRole('tab', { name: 'Calendar' }).click();
+  release();
   await app.getByRole('button', { name: 'I agree' }).click();
-  await expect(app.getByText('Cell biology').first()).toBeVisible();
+  await expect(app.getByText('Before you start')).toBeVisible();
 });
 
 test('an account that the site takes away opens no more without a login', async ({ app, site, signIn, address }) => {
@@ -127,7 +131,7 @@ test('accounts on two sites stay apart, and a deleted one is gone', async ({ app
       'requestfinished',
       (request) => (late ||= request.url().startsWith(site.url) && content.includes(request.postDataJSON()?.function)),
     );
-    await app.getByRole('button', { name: 'Add', exact: true }).click();
+    await app.getByRole('button', { name: 'Add site', exact: true }).click();
     await app.getByPlaceholder('Site address').fill(other.url);
     await app.getByRole('button', { name: 'Connect' }).click();
     await app.getByPlaceholder('User name').fill('ada');

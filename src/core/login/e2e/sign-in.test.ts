@@ -16,7 +16,7 @@ test('a new user signs in, comes back after a reload and logs out', async ({ app
 
 test('bad input gets a clear message and loses nothing', async ({ app, site, openNew }) => {
   await openNew();
-  await app.getByRole('button', { name: 'Add', exact: true }).click();
+  await app.getByRole('button', { name: 'Add site', exact: true }).click();
   const address = app.getByPlaceholder('Site address');
 
   await address.fill('http://127.0.0.1:9');
@@ -66,7 +66,7 @@ test('a site that wants a newer application says so, before and after the login'
   await app.getByRole('button', { name: 'OK', exact: true }).click();
   await expect(app.getByRole('heading', { name: 'Mina Sato' })).toBeVisible();
 
-  await app.getByRole('button', { name: 'Add', exact: true }).click();
+  await app.getByRole('button', { name: 'Add site', exact: true }).click();
   await app.getByPlaceholder('Site address').fill(site.url);
   await app.getByRole('button', { name: 'Connect' }).click();
   await expect(app.getByText('This site needs version 99.0')).toBeVisible();

@@ -26,7 +26,6 @@ const build = CoreConfigConstants as { siteurl: typeof CoreConfigConstants.siteu
 const event = { preventDefault: vi.fn(), stopPropagation: vi.fn() } as unknown as Event;
 const setRoot = vi.fn(async () => true);
 const nav = { setRoot, push: vi.fn(async () => true), canGoBack: () => false };
-const canLeave = vi.fn(async () => true);
 
 let services: Injector;
 let sites: CoreSitesProvider;
@@ -36,7 +35,7 @@ const open = (params: object = {}): void => {
   services = createServices([
     { provide: CoreNavController, useValue: nav },
     { provide: CoreNavParams, useValue: new CoreNavParams({ ...params }) },
-    { provide: CoreNavigatorProvider, useValue: { getRoot: () => nav, setRoot, canLeave } },
+    { provide: CoreNavigatorProvider, useValue: { getRoot: () => nav, setRoot } },
   ]);
   sites = services.get(CoreSitesProvider);
   dialogs = services.get(CoreDomUtilsProvider) as never;
@@ -241,29 +240,23 @@ describe('the start page', () => {
   });
 });
 
-describe('the page for the policy of a site', () => {
-  it.each([
-    ['opens the site', true, 1],
-    ['leaves open what the user would lose', false, 0],
-  ])('%s after the user has agreed', async (_, mayLeave, opened) => {
-    open({ siteId: 'site' });
-    const call = vi.fn(async () => ({ status: true }));
-    const site = {
-      call,
-      getConfig: async () => Promise.reject(new CoreNetworkError('No answer')),
-      getStoredConfig: () => ({ sitepolicy: 'https://one.example.org/policy' }),
-      invalidateWsCache: async () => undefined,
-    };
-    vi.spyOn(sites, 'getSite').mockResolvedValue(site as never);
-    canLeave.mockResolvedValueOnce(mayLeave);
-    const page = inServices(services, () => new CoreLoginSitePolicyPage());
-    await page.ngOnInit();
-    expect(page.sitePolicy).toBe('https://one.example.org/policy');
+it('the policy of a site is there without a connection, and whoever agrees gets in', async () => {
+  open({ siteId: 'site' });
+  const call = vi.fn(async () => ({ status: true }));
+  const site = {
+    call,
+    getConfig: async () => Promise.reject(new CoreNetworkError('No answer')),
+    getStoredConfig: () => ({ sitepolicy: 'https://one.example.org/policy' }),
+    invalidateWsCache: async () => undefined,
+  };
+  vi.spyOn(sites, 'getSite').mockResolvedValue(site as never);
+  const page = inServices(services, () => new CoreLoginSitePolicyPage());
+  await page.ngOnInit();
+  expect(page.sitePolicy).toBe('https://one.example.org/policy');
 
-    await page.accept();
-    expect(call).toHaveBeenCalledOnce();
-    expect(setRoot).toHaveBeenCalledTimes(opened);
-  });
+  await page.accept();
+  expect(call).toHaveBeenCalledOnce();
+  expect(setRoot).toHaveBeenCalledOnce();
 });
 
 it('a policy without an address is agreed to on the site, and takes no account away', async () => {

@@ -220,13 +220,6 @@ export class CoreLoginHelperProvider {
     return true;
   }
 
-  /** Builds the pages of the current site anew, unless an open one holds work that the user would rather keep. */
-  async reopenSite(): Promise<void> {
-    if (await this.navigator.canLeave()) {
-      await this.goToSiteInitialPage();
-    }
-  }
-
   /** Ends the session for a user who wants to, unless an open page holds work that the user would rather keep. */
   async leaveSite(): Promise<void> {
     if (await this.navigator.canLeave()) {

@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
@@ -15,6 +15,7 @@ const HEADER = 4096;
 const ELSEWHERE = 'Open in another tab';
 
 const cover = (page: Page) => page.getByRole('alertdialog', { name: ELSEWHERE });
+const addSite = (page: Page) => page.getByRole('button', { name: 'Add site', exact: true });
 const useHere = (page: Page) => page.getByRole('button', { name: 'Use it here' }).click();
 
 // Nothing here needs the stored application, and storing it takes longer than the rest.
@@ -30,7 +31,7 @@ test('a second tab asks before it takes the data, and nothing that waited is los
   // A login that is under way when the data goes to the other tab.
   await app.getByRole('tab', { name: 'More' }).click();
   await app.getByText('Switch account').click();
-  await app.getByRole('button', { name: 'Add', exact: true }).click();
+  await addSite(app).click();
   await app.getByPlaceholder('Site address').fill(site.url);
   await app.getByRole('button', { name: 'Connect' }).click();
   await app.getByPlaceholder('User name').fill('mina');
@@ -147,7 +148,7 @@ test('data that can not be opened gives a message, and comes back with the next 
   await page.evaluate(() => ((window as any).workerFails = false));
   await page.getByRole('button', { name: 'Try again' }).click();
   await expect(message).toBeHidden();
-  await expect(page.getByRole('button', { name: 'Add', exact: true })).toBeVisible();
+  await expect(addSite(page)).toBeVisible();
 });
 
 test('damaged data makes room for new data, and the rest stays', async ({ app, site, address, signIn }) => {
@@ -317,6 +318,22 @@ async function openBrowser(profile: string): Promise<{ page: Page; kill(): Promi
     },
   };
 }
+
+test('a browser that keeps no data is not taken for another tab', async ({ address }) => {
+  const profile = mkdtempSync(join(tmpdir(), 'calvenor-blocked-'));
+  mkdirSync(join(profile, 'Default'));
+  const settings = { profile: { default_content_setting_values: { cookies: 2 } } };
+  writeFileSync(join(profile, 'Default/Preferences'), JSON.stringify(settings));
+  const { page, kill } = await openBrowser(profile);
+  await page.goto(address);
+  const message = page.getByRole('alertdialog', { name: "Your data can't be opened" });
+  await expect(message).toBeVisible();
+  // Only then would a tab count as silent.
+  await page.waitForTimeout(3500);
+  await expect(message).toBeVisible();
+  await kill();
+  rmSync(profile, { recursive: true, force: true, maxRetries: 5 });
+});
 
 test('the accounts of the previous generation open without signing in again', async ({ page, address, site }) => {
   const user = site.world.getUser('mina')!;

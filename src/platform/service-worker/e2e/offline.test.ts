@@ -23,7 +23,7 @@ async function waitForWorker(page: Page): Promise<void> {
   await page.waitForFunction(() => !!navigator.serviceWorker.controller);
 }
 
-const addSite = (page: Page) => page.getByRole('button', { name: 'Add', exact: true });
+const addSite = (page: Page) => page.getByRole('button', { name: 'Add site', exact: true });
 
 test('the application opens without a connection after the first visit, pages included that were never opened', async ({
   page,
@@ -50,4 +50,23 @@ test('the application opens without a connection after the first visit, pages in
     ),
     'icons of another page and of a closed tab',
   ).toEqual([true, true]);
+});
+
+test('what a browser has deleted of the stored application comes back with the next visit', async ({ page }) => {
+  const server = await serve(WWW);
+  await page.goto(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`);
+  await waitForWorker(page);
+  const count = () =>
+    page.evaluate(async () => {
+      const stores = await Promise.all((await caches.keys()).map((name) => caches.open(name)));
+
+      return Math.max(...(await Promise.all(stores.map(async (store) => (await store.keys()).length))));
+    });
+  const whole = await count();
+  await page.evaluate(async () => Promise.all((await caches.keys()).map((name) => caches.delete(name))));
+  await page.reload();
+  await expect.poll(count).toBe(whole);
+  await stop(server);
+  await page.reload();
+  await expect(addSite(page)).toBeVisible();
 });

@@ -101,14 +101,16 @@ test.beforeAll(async () => {
   change(sender, (text) => text.replace(work, work.replace('1', '2')));
   names.forEach((name) => renameSync(join(builds.new, name), join(builds.new, next(name))));
   change(ICONS[1], () => '<svg id="new" />');
-  change('assets/lang/en.json', (text) => text.replace('"core.add":"Add"', '"core.add":"Add a site"'));
+  change('assets/lang/en.json', (text) =>
+    text.replace('"core.login.addsite":"Add site"', '"core.login.addsite":"Add a site"'),
+  );
   await makeServiceWorker(builds.new);
 });
 
 test.afterAll(() => Object.values(builds).forEach((build) => rmSync(build, { recursive: true, force: true })));
 
 /** The button by which the two builds differ. */
-const oldButton = (page: Page) => page.getByRole('button', { name: 'Add', exact: true });
+const oldButton = (page: Page) => page.getByRole('button', { name: 'Add site', exact: true });
 const newButton = (page: Page) => page.getByRole('button', { name: 'Add a site', exact: true });
 
 /** The data is open in one tab at a time. */

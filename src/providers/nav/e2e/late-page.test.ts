@@ -17,11 +17,11 @@ test('a page that arrives when the session has ended leaves no step behind', asy
   await app.getByRole('article').getByRole('button', { name: 'Cell biology', exact: true }).first().click();
   await app.getByRole('tab', { name: 'More' }).click();
   await app.getByRole('button', { name: 'Switch account' }).click();
-  await expect(app.getByRole('button', { name: 'Add', exact: true })).toBeVisible();
+  await expect(app.getByRole('button', { name: 'Add site', exact: true })).toBeVisible();
 
   arrive();
   await app.waitForResponse((response) => response.url().endsWith('.js'));
-  await app.getByRole('button', { name: 'Add', exact: true }).click();
+  await app.getByRole('button', { name: 'Add site', exact: true }).click();
   await expect(app.getByPlaceholder('Site address')).toBeVisible();
   await app.goBack();
   await expect(app.getByPlaceholder('Site address')).toHaveCount(0);

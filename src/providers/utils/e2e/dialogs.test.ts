@@ -1,12 +1,13 @@
 import type { Page } from '@playwright/test';
 import type { PracticeSite } from '@site/server';
 
+import { findService } from '../../../testing/application';
 import { expect, test } from '../../../testing/e2e';
 
 async function openCredentials(app: Page, site: PracticeSite): Promise<void> {
   // So slow that a dialog says that this goes on. Until there was one, the browser doesn't know what it is.
   site.faults.set('tool_mobile_get_public_config', { kind: 'late', ms: 500 });
-  await app.getByRole('button', { name: 'Add', exact: true }).click();
+  await app.getByRole('button', { name: 'Add site', exact: true }).click();
   await app.getByPlaceholder('Site address').fill(site.url);
   await app.getByRole('button', { name: 'Connect' }).click();
   await app.getByPlaceholder('User name').fill('mina');
@@ -95,4 +96,14 @@ test('a wait that ends while its dialog is being made leaves nothing behind', as
   await app.waitForTimeout(6000);
   await app.goBack();
   await expect(app.getByPlaceholder('Site address')).toBeVisible();
+});
+
+test('a question that comes while something is being sent can be answered', async ({ app, openNew }) => {
+  await openNew();
+  const dialogs = await findService(app, 'showModalLoading');
+  await dialogs.evaluate((service) => void service.showModalLoading('core.sending', true));
+  await expect(app.getByText('Sending')).toBeVisible();
+  const answer = dialogs.evaluate((service) => service.showConfirm('Really?').then(() => 'yes'));
+  await app.getByRole('button', { name: 'OK' }).click();
+  expect(await answer).toBe('yes');
 });

@@ -91,6 +91,7 @@ export class AddonCalendarEventPage implements OnDestroy, OnInit {
   private readonly events = inject(CoreEventsProvider);
   private readonly nav = inject(CoreNavController);
   private readonly navigator = inject(CoreNavigatorProvider);
+  private readonly notifications = inject(CoreLocalNotificationsProvider);
   private readonly offline = inject(AddonCalendarOfflineProvider);
   private readonly splitView = inject(CoreSplitViewComponent, { optional: true });
   private readonly sync = inject(AddonCalendarSyncProvider);
@@ -101,7 +102,7 @@ export class AddonCalendarEventPage implements OnDestroy, OnInit {
 
   readonly eventId: number = Number(inject(CoreNavParams<'AddonCalendarEventPage'>).get('id'));
   readonly isSplitViewOn = !!this.splitView?.isOn();
-  readonly notificationsEnabled = inject(CoreLocalNotificationsProvider).isAvailable();
+  readonly notificationsEnabled = this.notifications.isAvailable();
   readonly canEdit = this.calendar.canEditEventsInSite();
   readonly canDelete = this.calendar.canDeleteEventsInSite();
 
@@ -124,6 +125,8 @@ export class AddonCalendarEventPage implements OnDestroy, OnInit {
   });
 
   reminders: ShownReminder[] = [];
+  /** The browser or the system would show them. */
+  areRemindersAllowed = true;
   syncIcon = 'sync';
 
   /** A slow site may say so after the user has stopped waiting for it. */
@@ -288,10 +291,12 @@ export class AddonCalendarEventPage implements OnDestroy, OnInit {
       return;
     }
     const { siteId, value } = this.event;
-    const [reminders, minutes] = await Promise.all([
+    const [reminders, minutes, isAllowed] = await Promise.all([
       this.calendar.getEventReminders(this.eventId, siteId),
       this.calendar.getDefaultNotificationTime(siteId),
+      this.notifications.isAllowed(),
     ]);
+    this.areRemindersAllowed = isAllowed;
     this.reminders = reminders
       .filter(({ time }) => time > 0 || minutes > 0)
       .map(({ id, time }) => ({

@@ -25,7 +25,6 @@ declare module '@classes/pages' {
 }
 
 const CANCELLED: CoreCaptureFailure = { code: 3, message: 'Canceled.', cameraMessage: 'Camera cancelled' };
-const FAILED: CoreCaptureFailure = { code: 0, message: 'Not available.', cameraMessage: 'Camera not available' };
 
 /** Takes a picture, or records sound or video, and shows it before it is used. */
 @Component({
@@ -62,6 +61,8 @@ export class CoreEmulatorCaptureMediaPage implements OnInit, OnDestroy {
   private audioDrawer?: CoreAudioDrawer;
   private recorder?: MediaRecorder;
   private stream?: MediaStream;
+  /** The picture, or the sound where there is none. */
+  private track?: MediaStreamTrack;
   private isDestroyed = false;
 
   constructor() {
@@ -92,9 +93,10 @@ export class CoreEmulatorCaptureMediaPage implements OnInit, OnDestroy {
         return;
       }
       this.stream = stream;
+      [this.track] = this.isAudio ? stream.getAudioTracks() : stream.getVideoTracks();
+      this.track.addEventListener('ended', () => this.endWithTrack());
     } catch {
-      this.domUtils.showErrorModal(this.isAudio ? 'core.emulator.nomicrophone' : 'core.emulator.nocamera', true);
-      await this.dismissWithError(FAILED);
+      await this.fail();
 
       return;
     }
@@ -143,6 +145,7 @@ export class CoreEmulatorCaptureMediaPage implements OnInit, OnDestroy {
     this.isCapturing = false;
     this.resetChrono = true;
     this.mediaBlob = undefined;
+    this.endWithTrack();
   }
 
   async done(): Promise<void> {
@@ -164,6 +167,19 @@ export class CoreEmulatorCaptureMediaPage implements OnInit, OnDestroy {
 
   async cancel(): Promise<void> {
     await this.dismissWithError(CANCELLED);
+  }
+
+  /** The user may take the permission back. What is being recorded then ends by itself, and stays. */
+  private endWithTrack(): void {
+    if (this.track?.readyState === 'ended' && !this.isCapturing && !this.hasCaptured) {
+      void this.fail();
+    }
+  }
+
+  private async fail(): Promise<void> {
+    this.domUtils.showErrorModal(this.isAudio ? 'core.emulator.nomicrophone' : 'core.emulator.nocamera', true);
+    // The user knows why by now, and needn't hear it again from whoever has opened this page.
+    await this.cancel();
   }
 
   private async dismissWithData(data: File): Promise<void> {

@@ -36,6 +36,7 @@ export class CoreLoginChangePasswordPage {
 
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly loginHelper = inject(CoreLoginHelperProvider);
+  /** The page stands over the open application, to which the user returns. */
   private readonly modal = inject(CoreModalRef, { optional: true });
   private readonly sites = inject(CoreSitesProvider);
   private readonly translate = inject(CoreTranslateProvider);
@@ -57,8 +58,7 @@ export class CoreLoginChangePasswordPage {
   }
 
   async login(): Promise<void> {
-    await this.modal?.dismiss();
-    await this.loginHelper.reopenSite();
+    await (this.modal ? this.modal.dismiss() : this.loginHelper.goToSiteInitialPage());
     this.changingPassword = false;
   }
 

@@ -56,6 +56,7 @@ const DOCUMENTS = /\.(pdf|docx?|odt|rtf|pages|epub)([?#]|$)/i;
 export class CoreLoginSitePolicyPage implements OnInit {
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly loginHelper = inject(CoreLoginHelperProvider);
+  /** The page stands over the open application, to which the user returns. */
   private readonly modal = inject(CoreModalRef, { optional: true });
   private readonly sites = inject(CoreSitesProvider);
 
@@ -101,8 +102,7 @@ export class CoreLoginSitePolicyPage implements OnInit {
   async goOn(): Promise<void> {
     // Every answer until now was a refusal.
     await this.site!.invalidateWsCache();
-    await this.modal?.dismiss();
-    await this.loginHelper.reopenSite();
+    await (this.modal ? this.modal.dismiss() : this.loginHelper.goToSiteInitialPage());
   }
 
   async cancel(event?: Event): Promise<void> {
