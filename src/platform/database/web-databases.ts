@@ -3,6 +3,7 @@ import { BehaviorSubject, Subject } from 'rxjs';
 
 import type { SQLiteDBConnection, SQLiteDBPlugin, SQLiteDBResult, SQLiteDBStatement } from '@classes/sqlitedb';
 
+import { takeFromSession } from '../session';
 import type {
   DatabaseAnswer,
   DatabaseEvent,
@@ -23,6 +24,8 @@ export type WebDatabasesState =
   | 'silent'
   | 'failed';
 
+/** This tab is being loaded again, and has the databases. */
+const RELOADS = 'calvenor-reloads';
 /** Longest time that somebody new is without the engine, in case the first screen waits for it itself. */
 const ENGINE_DELAY_MS = 15000;
 
@@ -87,8 +90,14 @@ export class WebDatabases implements SQLiteDBPlugin {
     if (!this.worker) {
       this.worker = this.createWorker();
       this.post({ op: 'live', lock: (this.life = `calvenor-databases ${crypto.randomUUID()}`) });
-      this.post({ op: 'start', takeOver: false });
+      this.post({ op: 'start', takeOver: !!takeFromSession(RELOADS) });
     }
+  }
+
+  /** Loads the page again, and brings the databases back should another tab take them meanwhile. */
+  reloadPage(): void {
+    sessionStorage.setItem(RELOADS, 'yes');
+    location.reload();
   }
 
   /** The first screen shows: what it didn't need can come. */

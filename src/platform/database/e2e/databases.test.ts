@@ -47,6 +47,14 @@ test('a second tab asks before it takes the data, and nothing that waited is los
   await expect(cover(app)).toBeHidden();
   await expect(cover(second)).toBeVisible();
   await expect(app.getByRole('tab', { name: 'More' })).toBeVisible();
+
+  // With another account the second tab has to load again, and the first would take the data back meanwhile.
+  await app.getByRole('tab', { name: 'More' }).click();
+  await app.getByText('Switch account').click();
+  await expect(app.locator('page-core-login-sites')).toBeVisible();
+  await useHere(second);
+  await expect(second.locator('page-core-login-sites')).toBeVisible();
+  await expect(cover(app)).toBeVisible();
 });
 
 test('closing the other tab is enough to go on', async ({ app, signIn }) => {
