@@ -256,11 +256,11 @@ export class CoreOfflineStore {
 
   /**
    * Deletes drafts that are so old that nobody will need them. Until then they are listed under "Not sent yet". What the
-   * site has goes, too.
+   * site has goes, too. Called only when the site has told the time.
    */
   async forgetOld(siteId: string): Promise<void> {
     const now = await this.now(siteId);
-    await (await this.rowsOf(siteId)).forget(now - DRAFT_LIFETIME, runningTime() - SENT_LIFETIME);
+    await (await this.rowsOf(siteId)).forget(now, now - DRAFT_LIFETIME, runningTime() - SENT_LIFETIME);
     await this.tidyFiles(siteId);
   }
 
