@@ -55,7 +55,9 @@ export class CoreDraftsProvider {
           .firstScreen()
           .then(() => this.forgetOld(siteId))
           .then(getStore)
-          .then((store) => store.forgetOld(siteId)),
+          .then((store) => store.forgetOld(siteId))
+          // The next start does it.
+          .catch(() => undefined),
     );
   }
 
@@ -86,8 +88,10 @@ export class CoreDraftsProvider {
     ]);
     const folders = await this.list(asideFolder(siteId));
     const drafts = folders.length ? await db.getRecords<{ data: string }>(DRAFTS_TABLE.name) : [];
-    const isForgotten = ({ name }: { name: string }): boolean => !drafts.some(({ data }) => data.includes(name));
-    await Promise.all(folders.filter(isForgotten).map(({ fullPath }) => this.file.removeDir(fullPath)));
+    const texts = drafts.map(({ data }) => data).join();
+    await Promise.all(
+      folders.filter(({ name }) => !texts.includes(name)).map(({ fullPath }) => this.file.removeDir(fullPath)),
+    );
   }
 
   /**
