@@ -202,9 +202,13 @@ export class OfflineRows {
     await this.db.updateRecords(TABLE, values, { callid, draft: null });
   }
 
-  /** @returns False when there is no such row any more. */
-  async change(id: number, work: OfflineWork, knownAt?: number): Promise<boolean> {
-    const [sql, params] = changed(work, 'id = ?', [id], knownAt);
+  /**
+   * @param replaces The version that was changed. If a newer one waits by now, that stays.
+   * @returns False when there is no such row any more, or a newer version.
+   */
+  async change(id: number, work: OfflineWork, knownAt?: number, replaces: string | null = null): Promise<boolean> {
+    const isNewer = 'saved = 1 AND removed = 0 AND callid != coalesce(?, callid)';
+    const [sql, params] = changed(work, `id = ? AND NOT (${isNewer})`, [id, replaces], knownAt);
 
     return !!(await this.db.execute(sql, params)).rowsAffected;
   }
