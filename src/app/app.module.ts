@@ -1,6 +1,7 @@
 import { Injector, NgModule, inject } from '@angular/core';
 import { Platform } from '@ionic/angular/platform';
 
+import { WebDatabases } from '@platform/database/web-databases';
 import { CoreDraftsProvider } from '@providers/drafts';
 import { CoreFeaturesProvider, lazyService } from '@providers/features';
 import { CoreFileProvider } from '@providers/file';
@@ -25,6 +26,7 @@ export class AppModule {
     const injector = inject(Injector);
     const platform = inject(Platform);
     const sites = inject(CoreSitesProvider);
+    const databases = inject(WebDatabases);
     const drafts = inject(CoreDraftsProvider);
     const file = inject(CoreFileProvider);
     const getFilepool = lazyService(() => import('@providers/filepool').then((m) => m.CoreFilepoolProvider));
@@ -47,7 +49,14 @@ export class AppModule {
       name: 'CoreClearTmpFolder',
       priority: priority + 150,
       blocking: false,
-      load: () => drafts.saveChosenFiles().then(() => file.clearTmpFolder()),
+      load: async () => {
+        // A page that was here before has given up its data by then, and isn't taken for another tab.
+        await sites.getSitesIds();
+        if (!(await databases.hasOtherTab())) {
+          await drafts.saveChosenFiles();
+          await file.clearTmpFolder();
+        }
+      },
     });
 
     void init.executeInitProcesses();

@@ -144,7 +144,7 @@ export class CoreDatabaseStateComponent {
     const siteId = await this.sites.getStoredCurrentSiteId().catch(() => '');
 
     if (siteId !== this.sites.getCurrentSiteId()) {
-      location.reload();
+      this.databases.reloadPage();
     } else if (siteId) {
       const anything = { component: '', syncId: '' };
       [CoreOfflineEvents.CHANGED, CoreOfflineEvents.SETTLED].forEach((name) =>

@@ -38,7 +38,7 @@ describe('CoreCronDelegate', () => {
 
   beforeEach(async () => {
     vi.spyOn(console, 'warn').mockImplementation(() => undefined);
-    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date', 'performance'] });
     start();
     vi.spyOn(app, 'isOnline').mockReturnValue(true);
     await Promise.all([cron.handlersLoaded(), app.getDB().getAllRecords('cron')]);
@@ -151,6 +151,24 @@ describe('CoreCronDelegate', () => {
     await pass(1);
     expect(sync).toHaveBeenCalledOnce();
     expect(other).not.toHaveBeenCalled();
+  });
+
+  it("goes on when the device's clock is set back, as by the network that it finds", async () => {
+    const sync = vi.fn(async () => undefined);
+    const fails = vi.fn(async () => Promise.reject(new Error()));
+    cron.registerHandler({ name: 'sync', isSync: true, execute: sync });
+    cron.registerHandler({ name: 'fails', isSync: true, execute: fails });
+    const counts = () => [sync, fails].map((task) => task.mock.calls.length);
+    await pass(1);
+    connected.next();
+    vi.setSystemTime(Date.now() - 180 * MINUTE);
+    await pass(1);
+    expect(counts()).toEqual([2, 2]);
+    await pass(4);
+    expect(counts(), 'not each minute').toEqual([2, 2]);
+    vi.setSystemTime(Date.now() - 180 * MINUTE);
+    await pass(1);
+    expect(counts()).toEqual([3, 3]);
   });
 
   it('runs again after a restart, when it is time', async () => {

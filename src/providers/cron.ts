@@ -63,15 +63,15 @@ export class CoreCronDelegate extends CoreDelegate<CoreCronHandler> {
   private readonly failedAt = new Map<string, number>();
   private timer?: ReturnType<typeof setTimeout>;
   private isWorking = false;
-  private readonly startedAt = Date.now();
-  /** Since when there has been a connection and a session. Work from before that time may be waiting to be sent. */
-  private reachableSince = Date.now();
+  private readonly startedAt = performance.now();
+  /** The tasks that have run since there has been a connection and a session. Work from before may be waiting to be sent. */
+  private done = new Set<string>();
 
   constructor() {
     super('CoreCronDelegate');
     this.ready.catch(() => undefined);
     const goOn = (): void => {
-      this.reachableSince = Date.now();
+      this.done = new Set();
       this.startTimer(this.reconnectDelay);
     };
     inject(Network).onConnect().subscribe(goOn);
@@ -119,7 +119,7 @@ export class CoreCronDelegate extends CoreDelegate<CoreCronHandler> {
 
   /** Devices also tell of a connection while the application starts. */
   private get reconnectDelay(): number {
-    return Math.max(RECONNECT_DELAY, this.startedAt + FIRST_RUN_DELAY - Date.now());
+    return Math.max(RECONNECT_DELAY, this.startedAt + FIRST_RUN_DELAY - performance.now());
   }
 
   private startTimer(delay: number): void {
@@ -138,7 +138,7 @@ export class CoreCronDelegate extends CoreDelegate<CoreCronHandler> {
       return;
     }
     this.isWorking = true;
-    const { reachableSince } = this;
+    const { done } = this;
 
     try {
       for (const { name } of this.getTasks()) {
@@ -153,7 +153,7 @@ export class CoreCronDelegate extends CoreDelegate<CoreCronHandler> {
     } finally {
       this.isWorking = false;
       // A connection that came meanwhile has found the tasks running.
-      this.startTimer(reachableSince === this.reachableSince ? MINUTE : this.reconnectDelay);
+      this.startTimer(done === this.done ? MINUTE : this.reconnectDelay);
     }
   }
 
@@ -168,14 +168,12 @@ export class CoreCronDelegate extends CoreDelegate<CoreCronHandler> {
     await this.ready;
     const [row] = await this.db.getRecords<{ value: number }>(CRON_TABLE.name, { id: name });
     const now = Date.now();
-    // A time in the future was written when the clock was wrong, and would stop the task for long.
-    const last = (row?.value ?? 0) <= now ? (row?.value ?? 0) : 0;
-
-    const failedAt = this.failedAt.get(name) ?? 0;
+    // A time in the future comes from before the clock was set back, and would stop the task for long.
+    const since = (time = 0): number => (time <= now ? now - time : Infinity);
 
     return (
-      (isSync && Math.max(last, failedAt) < this.reachableSince) ||
-      (now - last >= interval && now - failedAt >= Math.min(RETRY_AFTER_FAILURE, interval))
+      (isSync && !this.done.has(name)) ||
+      (since(row?.value) >= interval && since(this.failedAt.get(name)) >= Math.min(RETRY_AFTER_FAILURE, interval))
     );
   }
 
@@ -214,9 +212,11 @@ export class CoreCronDelegate extends CoreDelegate<CoreCronHandler> {
       await run;
       this.failedAt.delete(name);
       if (!siteId) {
+        this.done.add(name);
         await this.db.insertRecord(CRON_TABLE.name, { id: name, value: Date.now() });
       }
     } catch (error) {
+      this.done.add(name);
       this.failedAt.set(name, Date.now());
       throw error;
     } finally {

@@ -38,8 +38,11 @@ it('what stood in a form is kept for the next time, and not for ever', async () 
 
   expect(await drafts.get(siteId, 'essay')).toEqual({ text: 'new' });
   expect(await drafts.get(siteId, 'sent')).toBeUndefined();
+  await drafts.forgetOld(siteId);
   passTime(LONG);
-  expect(await drafts.get(siteId, 'essay')).toBeUndefined();
+  await drafts.set(siteId, 'answer', 'x');
+  await drafts.forgetOld(siteId);
+  expect([await drafts.get(siteId, 'essay'), await drafts.get(siteId, 'answer')]).toEqual([undefined, 'x']);
 });
 
 it('chosen files outlive the start that empties the temporary folder, and the downloads, until they are forgotten', async () => {
@@ -57,9 +60,10 @@ it('chosen files outlive the start that empties the temporary folder, and the do
   expect(restored.map(({ fullPath }) => fullPath)).toEqual([kept.fullPath]);
   expect(await files.readFile(kept.fullPath)).toBe('kept');
 
-  passTime(LONG);
   await drafts.saveChosenFiles();
-  expect(await drafts.restoreChosenFiles(siteId, [forgotten.fullPath])).toEqual([]);
+  await drafts.set(siteId, 'form', [kept.fullPath]);
+  await drafts.forgetOld(siteId);
+  expect(await drafts.restoreChosenFiles(siteId, [kept.fullPath, forgotten.fullPath])).toHaveLength(1);
 });
 
 it('files that were chosen in an account go with it', async () => {

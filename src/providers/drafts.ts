@@ -13,6 +13,8 @@ export const DRAFTS_TABLE: CoreSiteTableSchema = {
     { name: 'id', type: 'TEXT', primaryKey: true },
     { name: 'data', type: 'TEXT' },
     { name: 'timemodified', type: 'INTEGER' },
+    // Since when it has been as it is, as far as the site has told the time since.
+    { name: 'unchanged', type: 'INTEGER' },
   ],
 };
 
@@ -35,6 +37,7 @@ export class CoreDraftsProvider {
     events.on(CoreEventsProvider.SITE_DELETED, ({ siteId }) => {
       void this.file.removeDir(asideFolder(siteId)).catch(() => undefined);
     });
+    const getStore = lazyService(() => import('./offline/store').then((m) => m.CoreOfflineStore));
     const getOldDrafts = lazyService(() => import('./offline/old-drafts').then((m) => m.CoreOldDrafts));
     events.on(
       CoreEventsProvider.LOGIN,
@@ -44,12 +47,22 @@ export class CoreDraftsProvider {
           .then(getOldDrafts)
           .then((drafts) => drafts.show(siteId)),
     );
+    // Until the site has told the time, the device may be wrong by years.
+    events.on(
+      CoreEventsProvider.SITE_UPDATED,
+      ({ siteId }) =>
+        void init
+          .firstScreen()
+          .then(() => this.forgetOld(siteId))
+          .then(getStore)
+          .then((store) => store.forgetOld(siteId))
+          // The next start does it.
+          .catch(() => undefined),
+    );
   }
 
   async get<T>(siteId: string, id: string): Promise<T | undefined> {
-    const site = await this.sites.getSite(siteId);
-    const db = site.getDb();
-    await db.deleteRecordsSelect(DRAFTS_TABLE.name, 'timemodified < ?', [site.now() - LIFETIME]);
+    const db = await this.sites.getSiteDb(siteId);
     const [row] = await db.getRecords<{ data: string }>(DRAFTS_TABLE.name, { id });
 
     return row && JSON.parse(row.data);
@@ -65,6 +78,22 @@ export class CoreDraftsProvider {
       : db.insertRecord(DRAFTS_TABLE.name, { id, data: JSON.stringify(data), timemodified: site.now() }));
   }
 
+  /** Deletes what nobody has changed for long, and the chosen files that no draft names. */
+  async forgetOld(siteId: string): Promise<void> {
+    const site = await this.sites.getSite(siteId);
+    const db = site.getDb();
+    await db.executeBatch([
+      [`UPDATE ${DRAFTS_TABLE.name} SET unchanged = ? WHERE unchanged IS NULL`, [site.now()]],
+      [`DELETE FROM ${DRAFTS_TABLE.name} WHERE unchanged < ?`, [site.now() - LIFETIME]],
+    ]);
+    const folders = await this.list(asideFolder(siteId));
+    const drafts = folders.length ? await db.getRecords<{ data: string }>(DRAFTS_TABLE.name) : [];
+    const texts = drafts.map(({ data }) => data).join();
+    await Promise.all(
+      folders.filter(({ name }) => !texts.includes(name)).map(({ fullPath }) => this.file.removeDir(fullPath)),
+    );
+  }
+
   /**
    * Gives a new folder for the copy of a file that the user has chosen, so that files with the same name don't collide.
    */
@@ -75,7 +104,6 @@ export class CoreDraftsProvider {
   /** Moves the files chosen for forms out of the temporary folder, which is emptied at every start. */
   async saveChosenFiles(): Promise<void> {
     for (const siteId of await this.sites.getSitesIds()) {
-      await this.removeForgotten(siteId).catch(() => undefined);
       for (const { name } of await this.list(`${CHOSEN}/${siteId}`)) {
         const folder = `${CHOSEN}/${siteId}/${name}`;
         if ((await this.list(folder)).length) {
@@ -98,16 +126,6 @@ export class CoreDraftsProvider {
     );
 
     return entries.filter((entry) => !!entry);
-  }
-
-  private async removeForgotten(siteId: string): Promise<void> {
-    for (const { fullPath } of await this.list(asideFolder(siteId))) {
-      const [file] = await this.list(fullPath);
-      const { timemodified } = file ? await this.file.getFileInfo(file.fullPath) : { timemodified: 0 };
-      if (timemodified < Date.now() - LIFETIME) {
-        await this.file.removeDir(fullPath);
-      }
-    }
   }
 
   private list(folder: string): ReturnType<CoreFileProvider['getDirectoryContents']> {

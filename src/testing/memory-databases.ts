@@ -48,6 +48,10 @@ export class MemoryDatabases implements SQLiteDBPlugin {
     };
   }
 
+  async hasOtherTab(): Promise<boolean> {
+    return false;
+  }
+
   loadEngine(): void {
     // It is there.
   }

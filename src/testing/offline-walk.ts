@@ -210,6 +210,10 @@ class MortalDatabases implements SQLiteDBPlugin {
   deleteDatabase(config: { name: string }): Promise<void> {
     return this.databases.deleteDatabase(config);
   }
+
+  hasOtherTab(): Promise<boolean> {
+    return this.databases.hasOtherTab();
+  }
 }
 
 class Device {

@@ -333,6 +333,18 @@ describe('work that goes on elsewhere', () => {
   const sendAll = () => services.get(CoreOfflineQueue).sendAll();
   const step = (page: number): Step => ({ survey: 9, page, answers: {} });
 
+  const openPlan = () =>
+    open<Plan>({ offline: services.get(PlanOffline), value: { id: 3, ...world.plan }, askedAt: performance.now() });
+  /** Tabs of a browser hear nothing of each other until the data is given back. */
+  const elsewhere = async (work: () => Promise<unknown>): Promise<void> => {
+    const events = services.get(CoreEventsProvider);
+    const siteId = services.get(CoreSitesProvider).getCurrentSiteId();
+    const silence = vi.spyOn(events, 'trigger').mockImplementation(() => undefined);
+    await work();
+    silence.mockRestore();
+    events.trigger(CoreOfflineQueue.CHANGED, { component: '', syncId: '' }, siteId);
+  };
+
   test.each(['sent', 'waiting'])(
     'what another form has finished is nothing that a new one changes: %s',
     async (state) => {
@@ -371,18 +383,82 @@ describe('work that goes on elsewhere', () => {
     const form = await open<Step>({ offline: survey, value: step(0) });
     const untouched = await open<Step>({ offline: survey, value: step(0) });
     await type(form, { page: 1 });
-    // Tabs hear nothing of each other until the data is given back.
-    const events = services.get(CoreEventsProvider);
-    const silence = vi.spyOn(events, 'trigger').mockImplementation(() => undefined);
-    const other = await open<Step>({ offline: survey, value: step(0) });
-    await other.save();
-    await type(await open<Step>({ offline: survey, value: step(0) }), { page: 2 });
-    silence.mockRestore();
-    events.trigger(CoreOfflineQueue.CHANGED, { component: '', syncId: '' }, form.siteId);
+    await elsewhere(async () => {
+      await (await open<Step>({ offline: survey, value: step(0) })).save();
+      await type(await open<Step>({ offline: survey, value: step(0) }), { page: 2 });
+    });
     await vi.waitFor(() => expect([form, untouched].map(({ value }) => value.page)).toEqual([2, 2]));
     await type(form, { page: 3 });
     expect((await survey.getDrafts(9)).map(({ draft }) => draft!.work.page)).toEqual([3]);
   });
+
+  test('half a text is saved in another tab of the browser, and the next change begun there', async () => {
+    world.plan = { title: 'Choir', room: 'A' };
+    const form = await openPlan();
+    await type(form, { title: 'Duo' });
+    await elsewhere(async () => (await openPlan()).save());
+    await vi.waitFor(() => expect(form.isChanged).toBe(false));
+    await type(form, { title: 'Duo, loud' });
+    expect([await form.save(), form.problem]).toEqual([true, undefined]);
+
+    await type(form, { title: 'Tri' });
+    await elsewhere(async () => {
+      const other = await openPlan();
+      await type(other, { title: 'Trio' });
+      await other.save();
+      await type(other, { title: 'Trio, lo' });
+    });
+    await vi.waitFor(() => expect(form.value.title).toBe('Trio, lo'));
+    await form.discard();
+    expect(form.value.title).toBe('Trio');
+  });
+
+  test.each(['saved', 'kept as a draft'])(
+    'while a slow file is being %s, a newer text is saved in another tab of the browser',
+    async (state) => {
+      world.plan = { title: 'Choir', room: 'A' };
+      offline(true);
+      const form = await openPlan();
+      await type(form, { title: 'Half' });
+      const files = services.get(CoreFileProvider);
+      await files.writeFile('tmp/slow.mov', 'film');
+      const copy = files.copyFile.bind(files);
+      let finish = (): void => undefined;
+      vi.spyOn(files, 'copyFile').mockImplementationOnce(async (...paths) => {
+        await new Promise<void>((resolve) => (finish = resolve));
+
+        return copy(...paths);
+      });
+      form.files.push({ name: 'slow.mov', fullPath: 'tmp/slow.mov' });
+      const saving = state === 'saved' && form.save();
+      form.noticeChanges();
+      await vi.waitFor(() => expect(files.copyFile).toHaveBeenCalled());
+      await elsewhere(async () => {
+        const other = await openPlan();
+        other.value.title = 'Half and whole';
+        await other.save();
+      });
+      finish();
+      if (!saving) {
+        await vi.waitFor(() => expect(form['isDraftStored']).toBe(true));
+        // The page has read its record again.
+        await form['returnToPage']();
+      }
+      const waiting = async () => (await services.get(PlanOffline).getItems(3)).map(({ work }) => work.title);
+      expect(await (saving || form.save())).toBe(false);
+      expect(form.problem?.message).toBe('core.form.theirs Half and whole');
+      expect([form.value.title, await waiting()]).toEqual(['Half', ['Half and whole']]);
+
+      // Whoever has been told decides.
+      await form.discard();
+      expect(form.value.title).toBe('Half and whole');
+      form.value.title = 'Half';
+      expect([await form.save(), await waiting()]).toEqual([true, ['Half']]);
+      offline(false);
+      await sendAll();
+      expect([world.plan.title, await waiting()]).toEqual(['Half', []]);
+    },
+  );
 
   test('what waits is changed in another form, and then given up', async () => {
     const survey = services.get(SurveyOffline);

@@ -651,7 +651,7 @@ export class CoreForm<Work extends object, Answer = any> {
       return;
     }
     const stored = await record.read().catch(() => undefined);
-    if (stored && record.item?.problem) {
+    if (!this.is('storing') && stored && record.item?.problem) {
       // The device has stored the work with its problem, so nothing is lost when the user leaves.
       this.adoptStored(stored);
       if (record.newest && !(await record.isOld(record.newest))) {
@@ -659,7 +659,13 @@ export class CoreForm<Work extends object, Answer = any> {
       }
     } else {
       const { fields, theirs } = (error as CoreWSError | undefined)?.details ?? {};
-      this.showProblem({ message: this.domUtils.getErrorMessage(error) ?? undefined, fields, theirs });
+      const message = this.domUtils.getErrorMessage(error) || this.translate.instant('core.whoops');
+      this.showProblem({ message, fields, theirs });
+      if ((error as CoreWSError | undefined)?.errorcode === 'savedelsewhere') {
+        // Who has read that either discards this one, or saves it in place of the other.
+        this.isRecovered = true;
+        record.startFromSaved();
+      }
       this.isDraftStored = false;
       this.storeDraftSoon(RETRY_DELAY);
     }
@@ -758,6 +764,9 @@ export class CoreForm<Work extends object, Answer = any> {
       } else if (isCurrent && content && !isSame(content, this.content)) {
         this.adoptStored(content);
       } else if (isCurrent) {
+        if (content) {
+          record.adoptStoredBase();
+        }
         this.isRecovered &&= !!record.item?.draft;
       }
     }

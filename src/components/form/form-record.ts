@@ -42,6 +42,8 @@ export interface CoreFormContent<Work> {
 
 interface StoredContent<Work> extends CoreFormContent<Work> {
   isSaved: boolean;
+  /** The saved version that it is, or was made from. */
+  version: string;
 }
 
 /**
@@ -140,6 +142,13 @@ export class CoreFormRecord<Work extends object> {
     this.unread.clear();
   }
 
+  /** The user has been told what was saved elsewhere, so the next save may take its place. */
+  startFromSaved(): void {
+    if (this.known && this.item) {
+      this.known.version = this.item.callid;
+    }
+  }
+
   /**
    * Stores a draft.
    *
@@ -147,13 +156,14 @@ export class CoreFormRecord<Work extends object> {
    */
   write({ work, files }: CoreFormContent<Work>): Promise<CoreAttachment[]> {
     const known = this.base;
+    const replaces = this.version;
 
     return this.enqueue(async () => {
-      const base = await this.findNewestBase(known);
+      const base = this.withoutUnread(await this.findNewestBase(known));
       const { localId, page, knownAt } = this;
-      const written = await this.access.write(work, { localId, files, base: this.withoutUnread(base), knownAt, page });
+      const written = await this.access.write(work, { localId, files, base, knownAt, page, replaces });
       this.localId = written.localId;
-      this.known = { work, files: written.files, isSaved: !!this.known?.isSaved };
+      this.known = { work, files: written.files, isSaved: !!this.known?.isSaved, version: replaces };
       this.chosen.push(...files);
 
       return written.files;
@@ -166,17 +176,19 @@ export class CoreFormRecord<Work extends object> {
     this.newest = undefined;
     // Answers that come from now on are not what the user has seen while writing.
     const known = this.base;
+    // Large files take long to store, and another tab may save something newer meanwhile.
+    const replaces = this.version;
 
     return this.enqueue(async () => {
       const base = await this.findNewestBase(known);
       const { localId, knownAt } = this;
-      const item = await this.access.keep(work, { localId, files, base, knownAt });
+      const item = await this.access.keep(work, { localId, files, base, knownAt, replaces });
       this.item = item;
       this.localId = item.localId;
       this.chosen.push(...files);
       this.holdFiles(item.files);
       this.savedContent = { work, files: item.files };
-      this.known = { ...this.savedContent, isSaved: true };
+      this.known = { ...this.savedContent, isSaved: true, version: item.callid };
 
       return item;
     });
@@ -298,6 +310,10 @@ export class CoreFormRecord<Work extends object> {
     });
   }
 
+  private get version(): string {
+    return this.known?.version ?? '';
+  }
+
   private get stored(): StoredContent<Work> | undefined {
     const { item, start } = this;
     if (!item) {
@@ -306,7 +322,11 @@ export class CoreFormRecord<Work extends object> {
     // Who only finds what they were making of something that is sent begins anew when that is given up.
     const isFound = isUnfinished(item) && !isSame(item.work, start.value);
 
-    return { ...contentOf(item.draft ?? item), isSaved: item.isSaved && !isFound };
+    return {
+      ...contentOf(item.draft ?? item),
+      isSaved: item.isSaved && !isFound,
+      version: item.draft?.replaces ?? (item.isSaved ? item.callid : ''),
+    };
   }
 
   private takeStored(): CoreFormContent<Work> | undefined {
@@ -317,6 +337,8 @@ export class CoreFormRecord<Work extends object> {
     }
     if (item.isSaved) {
       this.takeSaved(item);
+    } else if (item.base) {
+      this.savedContent = { work: item.base.work, files: item.base.files ?? [] };
     }
     const found = contentOf(item.draft ?? this.savedContent);
     this.holdFiles(found.files);

@@ -248,7 +248,7 @@ async function renewReserve(): Promise<void> {
 }
 
 async function openPool(): Promise<void> {
-  const giveUpAt = Date.now() + POOL_PATIENCE_MS;
+  const giveUpAt = performance.now() + POOL_PATIENCE_MS;
 
   for (;;) {
     try {
@@ -272,7 +272,7 @@ async function openPool(): Promise<void> {
 
         return;
       }
-      if ((error as Error).name !== 'NoModificationAllowedError' || Date.now() > giveUpAt) {
+      if ((error as Error).name !== 'NoModificationAllowedError' || performance.now() > giveUpAt) {
         throw error;
       }
       await new Promise((resolve) => setTimeout(resolve, POOL_RETRY_MS));

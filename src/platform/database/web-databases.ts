@@ -3,6 +3,7 @@ import { BehaviorSubject, Subject } from 'rxjs';
 
 import type { SQLiteDBConnection, SQLiteDBPlugin, SQLiteDBResult, SQLiteDBStatement } from '@classes/sqlitedb';
 
+import { takeFromSession } from '../session';
 import type {
   DatabaseAnswer,
   DatabaseEvent,
@@ -23,6 +24,10 @@ export type WebDatabasesState =
   | 'silent'
   | 'failed';
 
+/** How the locks begin that say which workers live: each tab has one. The lock for the databases has no space. */
+const LIFE = 'calvenor-databases ';
+/** This tab is being loaded again, and has the databases. */
+const RELOADS = 'calvenor-reloads';
 /** Longest time that somebody new is without the engine, in case the first screen waits for it itself. */
 const ENGINE_DELAY_MS = 15000;
 
@@ -86,9 +91,22 @@ export class WebDatabases implements SQLiteDBPlugin {
   start(): void {
     if (!this.worker) {
       this.worker = this.createWorker();
-      this.post({ op: 'live', lock: (this.life = `calvenor-databases ${crypto.randomUUID()}`) });
-      this.post({ op: 'start', takeOver: false });
+      this.post({ op: 'live', lock: (this.life = LIFE + crypto.randomUUID()) });
+      this.post({ op: 'start', takeOver: !!takeFromSession(RELOADS) });
     }
+  }
+
+  /** Loads the page again, and brings the databases back should another tab take them meanwhile. */
+  reloadPage(): void {
+    sessionStorage.setItem(RELOADS, 'yes');
+    location.reload();
+  }
+
+  /** Another tab may have files that nothing stored names yet, so whoever finds some must not delete them. */
+  async hasOtherTab(): Promise<boolean> {
+    const { held = [] } = (await navigator.locks?.query()) ?? {};
+
+    return held.some(({ name }) => name!.startsWith(LIFE) && name !== this.life);
   }
 
   /** The first screen shows: what it didn't need can come. */

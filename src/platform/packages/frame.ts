@@ -165,7 +165,7 @@ async function startServiceWorker(address: string): Promise<ServiceWorker> {
 
 /** What is left of another author's page would see what this one does, and store something again. */
 async function becomeAlone(worker: ServiceWorker): Promise<boolean> {
-  for (const end = Date.now() + PATIENCE_MS; Date.now() < end;) {
+  for (const end = performance.now() + PATIENCE_MS; performance.now() < end;) {
     const { port1, port2 } = new MessageChannel();
     const answer = new Promise<number>((resolve) => (port1.onmessage = ({ data }) => resolve(data)));
     worker.postMessage('others', [port2]);

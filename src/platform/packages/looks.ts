@@ -19,9 +19,9 @@ export function exists(address: string): boolean {
 }
 
 export function isGone(address: string, patience: number): boolean {
-  const end = Date.now() + patience;
+  const end = performance.now() + patience;
   while (exists(address)) {
-    if (Date.now() > end) {
+    if (performance.now() > end) {
       return false;
     }
   }

@@ -152,10 +152,6 @@ test('half-written texts of earlier versions stand among what was not sent, once
   await drafts.set(siteId, id('PAGE-ADDON-MOD-FORUM-DISCUSSION', 'CORE-ATTACHMENTS'), ['tmp/a.txt']);
   await drafts.set(siteId, id('PAGE-ADDON-MOD-QUIZ-PLAYER', 'CORE-RICH-TEXT-EDITOR'), { given: '', text: 'Essay' });
 
-  const goOn = passTime(-91 * 24 * 3600 * 1000);
-  await services.get(DiaryOffline).inForm({ text: '' }, 1, siteId).write({ text: 'Forgotten' }, {});
-  goOn();
-
   await services.get(CoreOldDrafts).show(siteId);
   await services.get(CoreOldDrafts).show(siteId);
   const left = await services.get(CoreOfflineStore).getAll(siteId);
@@ -164,5 +160,27 @@ test('half-written texts of earlier versions stand among what was not sent, once
     ['B', true],
   ]);
   expect(await drafts.get(siteId, id('PAGE-ADDON-MOD-QUIZ-PLAYER', 'CORE-RICH-TEXT-EDITOR'))).toBeDefined();
+  await site.stop();
+});
+
+test('a half-written text goes when nobody has come back to it for long, whatever date the device had', async () => {
+  const services = createServices();
+  const site = await PracticeSite.start();
+  const sites = services.get(CoreSitesProvider);
+  const siteId = await sites.newSite(site.url, (await sites.getUserToken(site.url, 'mina', 'practice')).token);
+  const store = services.get(CoreOfflineStore);
+  const form = services.get(DiaryOffline).inForm({ text: '' }, 1, siteId);
+  const isThere = async () => (await store.forgetOld(siteId), !!(await form.open()));
+  const LONG = 91 * 24 * 3600 * 1000;
+
+  const setRight = passTime(-LONG);
+  const { localId } = await form.write({ text: 'Half' }, {});
+  setRight();
+  expect(await isThere()).toBe(true);
+  passTime(LONG);
+  await form.write({ text: 'Half a text' }, { localId });
+  expect(await isThere()).toBe(true);
+  passTime(LONG);
+  expect(await isThere()).toBe(false);
   await site.stop();
 });

@@ -1,12 +1,14 @@
 import { Injectable, inject } from '@angular/core';
 
 import type { CoreAttachment } from '@classes/attachment';
+import { WebDatabases } from '@platform/database/web-databases';
 
 import { CoreFileProvider } from '../file';
 
 /** Stores the files of offline work. Each version that adds files has a folder of its own. */
 @Injectable({ providedIn: 'root' })
 export class CoreOfflineFiles {
+  private readonly databases = inject(WebDatabases);
   private readonly file = inject(CoreFileProvider);
   /** Texts with the names of folders that must not be deleted, even if no stored work names them. */
   private readonly uses = new Set<{ text: string }>();
@@ -80,10 +82,13 @@ export class CoreOfflineFiles {
     return copies;
   }
 
-  /** Deletes the folders that no stored work names. Most sites have none, and then the work isn't even read. */
+  /**
+   * Deletes the folders that no stored work names, once only this tab is open. Most sites have none, and then the work isn't
+   * even read.
+   */
   async tidy(siteId: string, getTexts: () => Promise<string[]>): Promise<void> {
     const folders = await this.file.getDirectoryContents(folderOf(siteId)).catch(() => []);
-    if (!folders.length) {
+    if (!folders.length || (await this.databases.hasOtherTab())) {
       return;
     }
     // Files that are being stored now may be missing in the texts, so they are noted before these are read.

@@ -11,6 +11,8 @@ export interface CoreOfflineItem<Work = any> {
   component: string;
   siteId: string;
   syncId: number | string;
+  /** Another one with each time that it is saved. */
+  callid: string;
   work: Work;
   files: CoreAttachment[];
   /** When it was last changed, in milliseconds. */
@@ -52,6 +54,8 @@ export interface CoreOfflineDraft<Work = any> {
   /** The page with the form. */
   page?: { name: string; params: object; isModal?: boolean };
   version?: number;
+  /** See `CoreOfflineOptions`. */
+  replaces?: string;
 }
 
 /** The version on the site that a change started from. */
@@ -119,6 +123,8 @@ export interface CoreOfflineOptions {
   base?: CoreOfflineBase;
   /** The `takenAt` of the item that `base` comes from. What the site has taken since then takes its place. */
   knownAt?: number;
+  /** The `callid` of the version that its user has changed; empty if there was none. A newer one that waits stays. */
+  replaces?: string;
   /** The page with the form. */
   page?: CoreOfflineDraft['page'];
 }
@@ -183,6 +189,7 @@ export function toItem(row: OfflineRow, siteId: string, format?: CoreOfflineForm
     localId: -row.id,
     component: row.component,
     siteId,
+    callid: row.callid,
     syncId: tryTo(() => parse(row.syncid)) ?? row.syncid,
     time: row.time,
     problem: tryTo(() => toProblem(parse(row.problem))),

@@ -5,7 +5,6 @@ import { CoreSitesProvider } from '../sites';
 import { CoreTranslateProvider } from '../translate';
 import { textsIn } from './item';
 import type { OfflineWork } from './rows';
-import { CoreOfflineStore } from './store';
 import { OFFLINE_TABLE, type OfflineRow } from './table';
 
 /** What earlier versions kept of forms that keep it in the offline queue now, by the pages on which they stood. */
@@ -22,17 +21,14 @@ const MOVED = [
 ];
 
 /**
- * Shows half-written texts of earlier versions among what was not sent, to be copied: no form finds them any more. What
- * nobody has come back to for long goes.
+ * Shows half-written texts of earlier versions among what was not sent, to be copied: no form finds them any more.
  */
 @Injectable({ providedIn: 'root' })
 export class CoreOldDrafts {
   private readonly sites = inject(CoreSitesProvider);
-  private readonly store = inject(CoreOfflineStore);
   private readonly translate = inject(CoreTranslateProvider);
 
   async show(siteId: string): Promise<void> {
-    await this.store.forgetOld(siteId);
     const db = await this.sites.getSiteDb(siteId);
     const rows = await db.getRecords<{ id: string; data: string; timemodified: number }>(DRAFTS_TABLE.name);
     const name = this.translate.instant('core.form.halfwritten');

@@ -130,7 +130,8 @@ export class OfflineRows {
     id: number,
     knownAt?: number,
   ): Promise<boolean> {
-    const sql = `UPDATE ${TABLE} SET draft = ?, key = CASE WHEN ${ON_SITE} THEN ${FREE_KEY} ELSE key END,
+    const sql = `UPDATE ${TABLE} SET draft = ?, unchanged = NULL,
+      key = CASE WHEN ${ON_SITE} THEN ${FREE_KEY} ELSE key END,
       time = CASE WHEN saved THEN time ELSE ? END, base = CASE WHEN saved THEN base ELSE ${NEWEST_BASE} END
       WHERE id = ? AND removed = 0`;
 
@@ -159,13 +160,15 @@ export class OfflineRows {
   /**
    * Deletes what nobody has changed since these times.
    *
+   * @param now The time of the site. Drafts age from here: the device may have had any time when they were written.
    * @param drafts For drafts that were never saved.
    * @param sent For what the site has, by `runningTime`.
    */
-  async forget(drafts: number, sent: number): Promise<void> {
+  async forget(now: number, drafts: number, sent: number): Promise<void> {
     const sql = `DELETE FROM ${TABLE}
-      WHERE saved = 0 AND CASE WHEN draft IS NULL THEN coalesce(taken, 0) < ? ELSE time < ? END`;
+      WHERE saved = 0 AND CASE WHEN draft IS NULL THEN coalesce(taken, 0) < ? ELSE unchanged < ? END`;
     await this.db.executeBatch([
+      [`UPDATE ${TABLE} SET unchanged = ? WHERE draft IS NOT NULL AND unchanged IS NULL`, [now]],
       [sql, [sent, drafts]],
       // Earlier versions kept changes of what the site has under the key of new things.
       [`UPDATE ${TABLE} SET key = NULL WHERE earlier IS NOT NULL AND key LIKE 'new %'`],
@@ -199,9 +202,13 @@ export class OfflineRows {
     await this.db.updateRecords(TABLE, values, { callid, draft: null });
   }
 
-  /** @returns False when there is no such row any more. */
-  async change(id: number, work: OfflineWork, knownAt?: number): Promise<boolean> {
-    const [sql, params] = changed(work, 'id = ?', [id], knownAt);
+  /**
+   * @param replaces The version that was changed. If a newer one waits by now, that stays.
+   * @returns False when there is no such row any more, or a newer version.
+   */
+  async change(id: number, work: OfflineWork, knownAt?: number, replaces: string | null = null): Promise<boolean> {
+    const isNewer = 'saved = 1 AND removed = 0 AND callid != coalesce(?, callid)';
+    const [sql, params] = changed(work, `id = ? AND NOT (${isNewer})`, [id, replaces], knownAt);
 
     return !!(await this.db.execute(sql, params)).rowsAffected;
   }

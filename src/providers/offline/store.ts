@@ -1,6 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 
-import { CoreError } from '@classes/errors';
+import { CoreError, CoreWSError } from '@classes/errors';
 
 import { CoreEventsProvider } from '../events';
 import { CoreFilterProvider } from '../filter/filter';
@@ -181,7 +181,7 @@ export class CoreOfflineStore {
 
   /** Stores work that is to be sent, in place of the item that it changes. */
   async keep(siteId: string, work: CoreOfflineNewWork): Promise<OfflineRow> {
-    const { localId, files = [], knownAt } = work;
+    const { localId, files = [], knownAt, replaces } = work;
     const rows = await this.rowsOf(siteId);
     const callid = crypto.randomUUID();
     await this.spareNewer(siteId, work);
@@ -197,7 +197,13 @@ export class CoreOfflineStore {
         // Two forms on one screen were editing the same thing.
         await rows.store(row);
         await rows.discardDraft(-localId);
-      } else if (!localId || !(await rows.change(-localId, row, knownAt))) {
+      } else if (!localId || !(await rows.change(-localId, row, knownAt, replaces))) {
+        const [newer] = localId ? await rows.get({ id: -localId }) : [];
+        if (newer) {
+          const { name, text } = await this.describe({ ...toItem(newer, siteId, work.format), problem: undefined });
+          const message = `${this.translate.instant('core.form.theirs')} ${this.filters.plain(text || name)}`;
+          throw new CoreWSError('savedelsewhere', message);
+        }
         await rows.store(row);
       }
     });
@@ -220,7 +226,7 @@ export class CoreOfflineStore {
     siteId: string,
     work: CoreOfflineNewWork,
   ): Promise<Pick<CoreOfflineDraft, 'files'> & { localId: number }> {
-    const { localId, files = [], page, knownAt } = work;
+    const { localId, files = [], page, knownAt, replaces } = work;
     const rows = await this.rowsOf(siteId);
     const callid = crypto.randomUUID();
 
@@ -232,7 +238,7 @@ export class CoreOfflineStore {
         work: 'null',
         files: '[]',
       };
-      const draft = JSON.stringify({ work: work.work, files: kept, time, page, version: row.version });
+      const draft = JSON.stringify({ work: work.work, files: kept, time, page, version: row.version, replaces });
       if (localId && (await rows.changeDraft(draft, row, -localId, knownAt))) {
         return { localId, files: kept };
       }
@@ -257,11 +263,11 @@ export class CoreOfflineStore {
 
   /**
    * Deletes drafts that are so old that nobody will need them. Until then they are listed under "Not sent yet". What the
-   * site has goes, too.
+   * site has goes, too. Called only when the site has told the time.
    */
   async forgetOld(siteId: string): Promise<void> {
     const now = await this.now(siteId);
-    await (await this.rowsOf(siteId)).forget(now - DRAFT_LIFETIME, runningTime() - SENT_LIFETIME);
+    await (await this.rowsOf(siteId)).forget(now, now - DRAFT_LIFETIME, runningTime() - SENT_LIFETIME);
     await this.tidyFiles(siteId);
   }
 

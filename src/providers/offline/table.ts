@@ -53,6 +53,8 @@ export const OFFLINE_TABLE: CoreSiteTableSchema = {
     { name: 'saved', type: 'INTEGER', notNull: true, default: 1 },
     // What its writer is making of it, until that is saved in its turn.
     { name: 'draft', type: 'TEXT' },
+    // Since when the draft has been as it is, as far as the site has told the time since.
+    { name: 'unchanged', type: 'INTEGER' },
 
     // What stood on the site when the user began to change it, so that nothing newer is overwritten.
     { name: 'base', type: 'TEXT' },
@@ -90,6 +92,7 @@ export interface OfflineRow {
   removed: number;
   saved: number;
   draft: string | null;
+  unchanged: number | null;
   base: string | null;
   sent: string | null;
   version: number;

@@ -8,7 +8,7 @@ import { type Browser, type Page, chromium } from '@playwright/test';
 import { findChromium } from '../../../../tools/chromium';
 import { findService } from '../../../testing/application';
 import { expect, test } from '../../../testing/e2e';
-import { signInByHand } from '../../../testing/sessions';
+import { readFiles, signInByHand } from '../../../testing/sessions';
 
 /** What the pool writes before each database: its name. */
 const HEADER = 4096;
@@ -48,6 +48,39 @@ test('a second tab asks before it takes the data, and nothing that waited is los
   await expect(cover(app)).toBeHidden();
   await expect(cover(second)).toBeVisible();
   await expect(app.getByRole('tab', { name: 'More' })).toBeVisible();
+
+  // With another account the second tab has to load again, and the first would take the data back meanwhile.
+  await app.getByRole('tab', { name: 'More' }).click();
+  await app.getByText('Switch account').click();
+  await expect(app.locator('page-core-login-sites')).toBeVisible();
+  await useHere(second);
+  await expect(second.locator('page-core-login-sites')).toBeVisible();
+  await expect(cover(app)).toBeVisible();
+});
+
+test('files that another tab is still storing stay until that is closed', async ({ app, signIn }) => {
+  await signIn();
+  const [account] = await (await findService(app, 'getSitesIds')).evaluate((sites) => sites.getSitesIds());
+  const files = await findService(app, 'clearTmpFolder');
+  for (const folder of ['tmp', `offline/${account}/film`]) {
+    await files.evaluate((service, path) => service.writeFile(path, 'film'), `${folder}/film.mov`);
+  }
+  const second = await app.context().newPage();
+  const left = async () => Object.keys(await second.evaluate(readFiles)).filter((path) => path.endsWith('film.mov'));
+  const tidy = async () => {
+    const store = await findService(second, 'tidyFiles');
+    await store.evaluate((service, siteId) => service.tidyFiles(siteId), account);
+  };
+  await second.goto(app.url());
+  await useHere(second);
+  await expect(second.getByRole('tab', { name: 'More' })).toBeVisible();
+  await tidy();
+  expect(await left()).toHaveLength(2);
+
+  await app.close();
+  await second.reload();
+  await tidy();
+  await expect.poll(left).toEqual([]);
 });
 
 test('closing the other tab is enough to go on', async ({ app, signIn }) => {
