@@ -204,8 +204,8 @@ export class AddonModWorkshopAssessmentStrategyComponent implements CoreFormArou
   ngOnChanges(): void {
     const { data, edit, content } = this;
     // Its phase may have begun or ended meanwhile: what can't be saved can't be changed.
-    if (data && (data.edit !== edit || this.form.isLocked) && (edit || !this.form.lockOrEnd())) {
-      this.show(content.value!);
+    if (data && content.value && (data.edit !== edit || this.form.isLocked) && (edit || !this.form.lockOrEnd())) {
+      this.show(content.value);
       void content.load();
     }
   }
@@ -230,10 +230,12 @@ export class AddonModWorkshopAssessmentStrategyComponent implements CoreFormArou
   private show({ assessment, originalValues, unsent }: Content): void {
     const { workshop, access, strategy, edit } = this;
     const files = assessment.feedbackattachmentfiles ?? [];
+    // A locked form goes on showing what was written in it.
+    this.shownValues = undefined;
     this.data = {
       workshopId: workshop.id,
       assessment: edit || !unsent ? assessment : withWork(assessment, unsent),
-      edit,
+      edit: this.isForm,
       selectedValues: structuredClone(
         edit || !unsent
           ? originalValues
@@ -245,7 +247,6 @@ export class AddonModWorkshopAssessmentStrategyComponent implements CoreFormArou
       courseId: workshop.course,
     };
     if (edit) {
-      this.shownValues = undefined;
       void this.form.begin({
         value: {
           kind: 'assessment',
