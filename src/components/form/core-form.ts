@@ -821,7 +821,7 @@ export class CoreForm<Work extends object, Answer = any> {
 
   /** Stops editing the current item. What isn't saved is kept as a draft, so the user isn't asked. */
   private async leaveRecord(): Promise<void> {
-    const { record } = this;
+    const { record, isLocked } = this;
     if (!record) {
       return;
     }
@@ -841,7 +841,8 @@ export class CoreForm<Work extends object, Answer = any> {
         this.domUtils.showErrorModal(failure);
       }
     } else if (isUnsaved && (await record.access.open(record.localId))?.draft) {
-      this.domUtils.showToast('core.form.kept', true, 4000, '', false);
+      // Where nothing can be written any more, no button leads back to it.
+      this.domUtils.showToast(isLocked ? 'core.form.keptlocked' : 'core.form.kept', true, 4000, '', false);
     }
   }
 

@@ -352,3 +352,38 @@ test('who quarrels with others twice reads what they have written last', async (
   await expect(form(app)).toHaveCount(0);
   expect(getContent().content).toBe('Quercus');
 });
+
+test('a database that has closed takes entries of its teachers only, also without a connection', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  await app.clock.install();
+  const { data } = site.world.getModules('data').find(({ name }) => name === 'Herbarium')!;
+  data.timeavailableto = site.world.time + 3600;
+  const add = app.getByRole('button', { name: 'Add entry' });
+  const pass = async (): Promise<void> => {
+    site.world.pass(3601);
+    await app.clock.fastForward(3602000);
+  };
+  await openCourse('Trees around us');
+  await app.getByText('Herbarium', { exact: true }).click();
+  await add.click();
+  await form(app).getByLabel('Name', { exact: true }).fill('Elm');
+  await app.context().setOffline(true);
+  await pass();
+  await expect(form(app).getByText("This can't be saved any more.")).toBeVisible();
+  await app.goBack();
+  await expect(card(app, 'Ginkgo').first()).toBeVisible();
+  await expect(add).toBeHidden();
+  await app.context().setOffline(false);
+
+  await openCourse('Trees around us', 'ada');
+  await app.getByText('Herbarium', { exact: true }).click();
+  await expect(add).toBeVisible();
+  await app.context().setOffline(true);
+  await add.click();
+  await form(app).getByLabel('Name', { exact: true }).fill('Lime');
+  await save(app);
+  await expect(card(app, 'Lime')).toContainText('Not sent yet');
+});
