@@ -153,6 +153,16 @@ export class CoreSite {
     return this.clock.now();
   }
 
+  /**
+   * Whether the end of something has passed and the device has to go by that, because it can't ask the site, which may
+   * make exceptions.
+   *
+   * @param end In seconds; 0 for never.
+   */
+  hasEnded(end = 0): boolean {
+    return !!end && end * 1000 < this.now() && !this.services.app.isOnline();
+  }
+
   getUserId(): number {
     return this.infos?.userid ?? 0;
   }

@@ -4,7 +4,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 
 import { WebFiles } from '@platform/files/web-files';
 import type { CoreSiteFile } from '@classes/attachment';
-import { CoreRefusedError } from '@classes/errors';
+import { CoreNetworkError, CoreRefusedError } from '@classes/errors';
 import { CoreAppProvider } from '@providers/app';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreFeaturesProvider } from '@providers/features';
@@ -16,10 +16,12 @@ import { CoreOfflineStore } from '@providers/offline/store';
 import { CoreSyncBaseProvider } from '@providers/offline/sync-base';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
+import { CoreTimeUtilsProvider } from '@providers/utils/time';
 import { PracticeError, definePractice } from '@site/practice';
 import { PracticeSite } from '@site/server';
 
 import type { MemoryFiles } from '../../testing/memory-files';
+import { passTime } from '../../testing/pass-time';
 import { createServices, useKeysAsTexts } from '../../testing/services';
 import { CoreForm, type CoreFormOptions } from './core-form';
 
@@ -826,4 +828,30 @@ test('what comes too late stays in its form, locked, until the site takes it aga
   await vi.waitFor(() => expect(form.isLocked).toBe(false));
   expect(await form.save()).toBe(true);
   expect(world.plan.title).toBe('Too late');
+});
+
+test('when the end passes in an open form, only the site can say that it still takes the work', async () => {
+  const canStillSave = vi.fn(async () => true).mockRejectedValueOnce(new CoreNetworkError('No connection'));
+  const form = makeForm<Plan>({ offline: services.get(PlanOffline), asksBeforeLeaving: true, canStillSave });
+  const value = { id: 8, title: '', room: '' };
+  const until = services.get(CoreTimeUtilsProvider).timestamp() + 1;
+  await form.begin({ value, until });
+  form.value.title = 'Last words';
+  expect(form.canSave).toBe(true);
+  await vi.waitFor(() => expect(form).toMatchObject({ isLocked: true, refusals: 1 }), 5000);
+  // Nobody is asked to give up what can't be saved.
+  expect(await form.mayLeave()).toBe(true);
+  expect(form).toMatchObject({ value: { title: 'Last words' }, isChanged: true });
+
+  // With the next connection the page reads it again.
+  await form.begin({ value, until });
+  await vi.waitFor(() => expect(form.canSave).toBe(true));
+
+  // On a phone that sleeps, timers stand still.
+  canStillSave.mockResolvedValueOnce(false);
+  await form.begin({ value, until: until + 3600 });
+  const wakeUp = passTime(3700000);
+  document.dispatchEvent(new Event('visibilitychange'));
+  await vi.waitFor(() => expect(form.canSave).toBe(false));
+  wakeUp();
 });

@@ -7,6 +7,7 @@ import { isSame, mergeVersions, replaceAt, valueAt } from '@classes/versions';
 import { CoreAppProvider } from '@providers/app';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreFilterProvider } from '@providers/filter/filter';
+import { CoreAging } from '@providers/loader/aging';
 import { CoreModalRef } from '@providers/nav/navigator';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavParams, CorePageVisibility } from '@providers/nav/page-view';
@@ -16,6 +17,7 @@ import { CoreOfflineStore } from '@providers/offline/store';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
+import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
 import { type CoreFormContent, CoreFormRecord, type CoreFormStart, flatten } from './form-record';
 
@@ -42,8 +44,8 @@ export interface CoreFormOptions<Work extends object, Answer = any> extends Part
    */
   removed?(): void;
   /**
-   * Asked after a refusal: whether the site takes this work at all any more. The fields are locked when it doesn't, and
-   * when the site refuses to answer even this.
+   * Asked after a refusal and after the end (`until`): whether the site takes this work at all any more. The fields are
+   * locked when it doesn't, and when the site refuses to answer even this.
    */
   canStillSave?(asked: { work: Work; siteId: string; preSets: CoreSiteWSPreSets }): Promise<boolean>;
   /** Gives the text for a value that somebody else has chosen meanwhile, where the value isn't a text itself. */
@@ -109,6 +111,7 @@ export class CoreForm<Work extends object, Answer = any> {
   private readonly nav = inject(CoreNavController, { optional: true });
   private readonly page = inject(CoreNavParams, { optional: true });
   private readonly queue = inject(CoreOfflineQueue);
+  private readonly time = inject(CoreTimeUtilsProvider);
   private readonly translate = inject(CoreTranslateProvider);
   private readonly visibility = inject(CorePageVisibility, { optional: true });
   private readonly zone = inject(NgZone);
@@ -134,6 +137,9 @@ export class CoreForm<Work extends object, Answer = any> {
   /** What the user has agreed to lose, because the device couldn't store it. */
   private givenUpContent?: string;
   private timer?: ReturnType<typeof setTimeout>;
+  /** See `CoreFormStart`. */
+  private until = 0;
+  private readonly aging = new CoreAging(() => void this.lockWhenLate());
   private releaseItem?: () => void;
 
   constructor(private readonly options: CoreFormOptions<Work, Answer>) {
@@ -327,9 +333,12 @@ export class CoreForm<Work extends object, Answer = any> {
     this.holdItem();
   }
 
-  /** When the page doesn't say whether the form is locked, the site is asked about work that it has refused. */
-  private lockFor({ isLocked }: CoreFormStart<Work>): void {
-    if (isLocked === undefined && this.record!.item?.isRefused) {
+  /** When the page doesn't say whether the form is locked, the site is asked about work that is late or was refused. */
+  private lockFor({ isLocked, until = 0 }: CoreFormStart<Work>): void {
+    this.until = until;
+    this.aging.setTimes([until]);
+    this.aging.markAsRead();
+    if (isLocked === undefined && (this.isLate || this.record!.item?.isRefused)) {
       void this.lockIfOver();
     } else {
       this.isLocked = !!isLocked;
@@ -515,7 +524,8 @@ export class CoreForm<Work extends object, Answer = any> {
     await this.preparing?.catch(() => undefined);
     // A form in a hidden tab doesn't ask, because the user can't see what the question is about. It keeps its draft.
     const mayAsk = this.visibility?.isShown !== false || !this.isDraftStored;
-    if (this.options.asksBeforeLeaving && this.isChanged && !this.isSaving && mayAsk) {
+    // Nobody could save what is locked, so it isn't given up either.
+    if (this.options.asksBeforeLeaving && this.isChanged && !this.isLocked && !this.isSaving && mayAsk) {
       try {
         await this.domUtils.showConfirm(this.translate.instant('core.confirmcanceledit'));
       } catch {
@@ -595,7 +605,7 @@ export class CoreForm<Work extends object, Answer = any> {
    */
   private holdItem(): void {
     const { record } = this;
-    if (this.isOnScreen && record?.isWaiting && this.isChanged) {
+    if (this.isOnScreen && record?.isWaiting && this.isChanged && !this.isLocked) {
       this.releaseItem ??= this.queue.hold(record.item!);
     } else {
       this.releaseItem?.();
@@ -676,14 +686,38 @@ export class CoreForm<Work extends object, Answer = any> {
     }
   }
 
-  /** After a refusal the user can correct the work, unless the site takes no more changes at all. */
+  private get isLate(): boolean {
+    return !!this.until && this.until < this.time.timestamp();
+  }
+
+  /** The end has passed while the form is open, or the user has come back to it after that. */
+  private async lockWhenLate(): Promise<void> {
+    await this.whenSaved();
+    if (this.isLate && this.is('editing')) {
+      const wasLocked = this.isLocked;
+      await this.lockIfOver();
+      // The message may stand far above the line that is being written.
+      this.refusals += Number(this.isLocked && !wasLocked);
+    }
+  }
+
+  /**
+   * After a refusal the user can correct the work, unless the site takes no more changes at all. After the end only the
+   * site itself can say that it still does, and no stored answer.
+   */
   private async lockIfOver(): Promise<void> {
     const { record } = this;
+    const preSets = { getFromCache: false, emergencyCache: !this.isLate };
     const canSave = await this.options
-      .canStillSave?.({ work: this.value, siteId: this.siteId, preSets: { getFromCache: false } })
-      .catch((error) => !isRefusal(error));
+      .canStillSave?.({ work: this.value, siteId: this.siteId, preSets })
+      .catch((error) => !isRefusal(error) && !this.isLate);
     if (record === this.record && this.is('editing')) {
       this.isLocked = canSave === false;
+      if (canSave && this.isLate) {
+        // The user has more time, also when the connection breaks.
+        this.until = 0;
+      }
+      this.holdItem();
     }
   }
 
@@ -796,7 +830,7 @@ export class CoreForm<Work extends object, Answer = any> {
 
   /** Stops editing the current item. What isn't saved is kept as a draft, so the user isn't asked. */
   private async leaveRecord(): Promise<void> {
-    const { record } = this;
+    const { record, isLocked } = this;
     if (!record) {
       return;
     }
@@ -816,7 +850,8 @@ export class CoreForm<Work extends object, Answer = any> {
         this.domUtils.showErrorModal(failure);
       }
     } else if (isUnsaved && (await record.access.open(record.localId))?.draft) {
-      this.domUtils.showToast('core.form.kept', true, 4000, '', false);
+      // Where nothing can be written any more, no button leads back to it.
+      this.domUtils.showToast(isLocked ? 'core.form.keptlocked' : 'core.form.kept', true, 4000, '', false);
     }
   }
 

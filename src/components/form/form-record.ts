@@ -24,6 +24,11 @@ export interface CoreFormStart<Work extends object> {
   /** The site takes no changes now: see `CoreForm.isLocked`. */
   isLocked?: boolean;
   /**
+   * When the site stops taking the work, in seconds; 0 for never. The form is locked then, unless `canStillSave` says
+   * otherwise.
+   */
+  until?: number;
+  /**
    * A waiting item may hold less than the form shows, for example only that a draft is handed in. This adds the rest.
    */
   complete?(waiting: CoreFormContent<Work>): CoreFormContent<Work>;

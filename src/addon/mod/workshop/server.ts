@@ -32,7 +32,7 @@ export interface AddonModWorkshopRecord {
   /** 0: it takes no files. */
   overallfeedbackfiles: number;
   overallfeedbackmaxbytes: number;
-  /** In seconds; 0 for none. */
+  /** When the site takes no more submissions, in seconds; 0 for never. */
   submissionend: number;
   assessmentend: number;
 }

@@ -1,4 +1,16 @@
-import type { AddonModAssignAssignRecord, AddonModAssignSubmissionStatusRecord } from '../server';
+import type {
+  AddonModAssignAssignRecord,
+  AddonModAssignLastAttemptRecord,
+  AddonModAssignSubmissionStatusRecord,
+} from '../server';
+
+/** When the site takes nothing more from the user, in seconds; 0 for never. */
+export function endOf(
+  { cutoffdate = 0 }: Pick<AddonModAssignAssignRecord, 'cutoffdate'>,
+  { extensionduedate = 0 }: Pick<AddonModAssignLastAttemptRecord, 'extensionduedate'> = {},
+): number {
+  return cutoffdate && Math.max(cutoffdate, extensionduedate);
+}
 
 /**
  * Whether the site has said that nothing can be written because the assignment was not open yet, and it is by now.
@@ -8,20 +20,21 @@ import type { AddonModAssignAssignRecord, AddonModAssignSubmissionStatusRecord }
 export function hasOpenedSince(
   {
     allowsubmissionsfromdate: from = 0,
-    cutoffdate = 0,
+    cutoffdate,
     submissionsenabled,
     submissiondrafts,
     preventsubmissionnotingroup,
   }: AddonModAssignAssignRecord,
   {
     submission,
-    lastattempt: { canedit, extensionduedate = 0, locked, submissiongroup } = {},
+    lastattempt: { canedit, extensionduedate, locked, submissiongroup } = {},
   }: AddonModAssignSubmissionStatusRecord,
   askedAt: number,
   now: number,
 ): boolean {
   const wasEarly = askedAt < from && (submission?.timemodified ?? 0) < from;
-  const isClosed = !!cutoffdate && now > Math.max(cutoffdate, extensionduedate);
+  const end = endOf({ cutoffdate }, { extensionduedate });
+  const isClosed = !!end && end < now;
   const isHandedIn = submission?.status === 'submitted' && !!submissiondrafts;
   const lacksTeam = !!preventsubmissionnotingroup && !submissiongroup;
 

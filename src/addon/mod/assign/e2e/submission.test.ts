@@ -282,6 +282,42 @@ test('an assignment can be written in from the hour at which it opens, also with
   await expect.poll(() => submissionsAt(site.world).at(-1)!.text).toContain('On the hour');
 });
 
+test('when the end passes, the form says so and keeps the text, and nothing more is offered without a connection', async ({
+  app,
+  site,
+  openCourse,
+  openFromMenu,
+}) => {
+  await app.clock.install();
+  const { data } = site.world.getModules('assign').find(({ name }) => name === 'Until noon')!;
+  data.cutoffdate = site.world.time + 3600;
+  const add = app.getByRole('button', { name: 'Add submission' });
+  const lock = form(app).getByText("This can't be saved any more.");
+  await openCourse(COURSE);
+  await open(app, 'Until noon');
+  await add.click();
+  await editor(app).fill('Nearly done');
+  await expectStored(app, 'Nearly done');
+  await app.context().setOffline(true);
+  site.world.pass(3601);
+  await app.clock.fastForward(3602000);
+  await expect(lock).toBeInViewport();
+  await expect(form(app).getByText('Nearly done')).toBeVisible();
+  await expect(form(app).getByRole('button', { name: 'Save' })).toBeHidden();
+  await app.goBack();
+  await expect(app.getByText('Overdue by')).toBeVisible();
+  await expect(add).toBeHidden();
+
+  await openFromMenu('Not sent yet');
+  await app.getByRole('button', { name: 'Continue' }).click();
+  await expect(form(app).last().getByText('Nearly done')).toBeVisible();
+  await expect(lock.last()).toBeVisible();
+  data.cutoffdate += 3600;
+  await app.context().setOffline(false);
+  await form(app).last().getByRole('button', { name: 'Save' }).click();
+  await expect.poll(() => submissionsAt(site.world).at(-1)!.text).toContain('Nearly done');
+});
+
 test('what nobody can hand in is never overdue', async ({ app, site, openCourse }) => {
   const { data } = site.world.getModules('assign').find(({ name }) => name === 'A talk in the museum')!;
   data.duedate = site.world.time - 86400;

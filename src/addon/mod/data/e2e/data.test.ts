@@ -352,3 +352,34 @@ test('who quarrels with others twice reads what they have written last', async (
   await expect(form(app)).toHaveCount(0);
   expect(getContent().content).toBe('Quercus');
 });
+
+test('a database that closes while somebody writes offline takes nothing more', async ({ app, site, openCourse }) => {
+  await app.clock.install();
+  const { data } = site.world.getModules('data').find(({ name }) => name === 'Herbarium')!;
+  data.timeavailableto = site.world.time + 3600;
+  const add = app.getByRole('button', { name: 'Add entry' });
+  await openCourse('Trees around us');
+  await app.getByText('Herbarium', { exact: true }).click();
+  await add.click();
+  await form(app).getByLabel('Name', { exact: true }).fill('Elm');
+  await app.context().setOffline(true);
+  site.world.pass(3601);
+  await app.clock.fastForward(3602000);
+  await expect(form(app).getByText("This can't be saved any more.")).toBeVisible();
+  await app.goBack();
+  await expect(card(app, 'Ginkgo').first()).toBeVisible();
+  await expect(add).toBeHidden();
+});
+
+test('teachers go on in a closed database, also without a connection', async ({ app, site, openCourse }) => {
+  const { data } = site.world.getModules('data').find(({ name }) => name === 'Herbarium')!;
+  data.timeavailableto = site.world.time - 60;
+  await openCourse('Trees around us', 'ada');
+  await app.getByText('Herbarium', { exact: true }).click();
+  await expect(card(app, 'Ginkgo').first()).toBeVisible();
+  await app.context().setOffline(true);
+  await app.getByRole('button', { name: 'Add entry' }).click();
+  await form(app).getByLabel('Name', { exact: true }).fill('Lime');
+  await save(app);
+  await expect(card(app, 'Lime')).toContainText('Not sent yet');
+});

@@ -9,9 +9,15 @@ import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { escapeMarkup } from '@providers/utils/html';
+import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
 import type { AddonModDataMode } from '../fields/field-base';
-import type { AddonModDataDatabaseRecord, AddonModDataEntryRecord, AddonModDataFieldRecord } from '../server';
+import type {
+  AddonModDataAccessInfoRecord,
+  AddonModDataDatabaseRecord,
+  AddonModDataEntryRecord,
+  AddonModDataFieldRecord,
+} from '../server';
 import { AddonModDataProvider } from './data';
 import { AddonModDataFieldsDelegate } from './fields-delegate';
 import {
@@ -55,7 +61,16 @@ export class AddonModDataHelperProvider {
   private readonly filters = inject(CoreFilterProvider);
   private readonly offline = inject(AddonModDataOfflineProvider);
   private readonly sites = inject(CoreSitesProvider);
+  private readonly time = inject(CoreTimeUtilsProvider);
   private readonly translate = inject(CoreTranslateProvider);
+
+  /** What the site has allowed while the database was open holds no more. Teachers go on with what it says later. */
+  hasClosedSince(
+    { timeavailable }: AddonModDataAccessInfoRecord,
+    { timeavailableto }: AddonModDataDatabaseRecord,
+  ): boolean {
+    return timeavailable && !!timeavailableto && timeavailableto <= this.time.timestamp();
+  }
 
   /** Approves an entry, or takes that back. The user is told when it fails. */
   async approveOrDisapproveEntry(

@@ -335,10 +335,22 @@ test('two devices assess the same, and the phase ends before the last word', asy
   });
 
   await row.click();
-  await app.getByLabel('Comment on Voice').fill('Bright');
+  const page = app.locator('page-addon-mod-workshop-submission-page');
+  const comment = page.getByLabel('Comment on Voice');
+  const lock = page.getByText("This can't be saved any more.");
+  await comment.fill('Bright');
+  for (const phase of [4, 4, 3]) {
+    data.phase = phase;
+    site.calls.length = 0;
+    await expect(async () => {
+      await app.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
+      await expect(lock).toHaveCount(phase - 3, { timeout: 1000 });
+      expect(site.calls).toContain('mod_workshop_get_assessment');
+    }).toPass();
+    await expect(comment).toHaveValue('Bright');
+  }
   data.phase = 4;
   await save();
-  const page = app.locator('page-addon-mod-workshop-submission-page');
   await expect(page.getByText('The assessment phase has ended.')).toBeVisible();
   await expect(page.getByRole('textbox')).toHaveCount(0);
   await expect(page.locator('core-offline-item')).toContainText('Bright');

@@ -512,7 +512,7 @@ export function workshopRecord({ course, module }: PracticeWorkshopPlace): Addon
     overallfeedback: data.feedback,
     overallfeedbackfiles: data.feedbackfiles,
     overallfeedbackmaxbytes: MAX_BYTES,
-    submissionend: data.submissionend,
+    submissionend: data.late ? 0 : data.submissionend,
     assessmentend: data.assessmentend,
   };
 }

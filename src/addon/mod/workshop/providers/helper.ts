@@ -35,8 +35,10 @@ export class AddonModWorkshopHelperProvider {
   readonly getAssessmentId = ({ assessmentid, id }: AddonModWorkshopAssessmentRecord): number => assessmentid || id;
 
   /** Whether the user may write now. Sites tell by what they have themselves: what only waits here is new to them. */
-  canWrite({ access, submission }: Pick<AddonModWorkshopPlace, 'access' | 'submission'>): boolean {
-    return !!(submission ? access.modifyingsubmissionallowed : access.creatingsubmissionallowed);
+  canWrite({ access, submission, workshop }: AddonModWorkshopPlace, site = this.sites.getCurrentSite()): boolean {
+    const isAllowed = submission ? access.modifyingsubmissionallowed : access.creatingsubmissionallowed;
+
+    return !!isAllowed && !site?.hasEnded(workshop.submissionend);
   }
 
   /** Examples are assessed on the workshop's own page, unless the site names another one. */

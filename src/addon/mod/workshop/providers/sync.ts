@@ -109,7 +109,7 @@ export class AddonModWorkshopSyncProvider extends CoreSyncBaseProvider<AddonModW
           }),
     });
     await site.amendWsCache('mod_workshop_get_workshop', { cmid }, (place) => {
-      const canWrite = this.helper.canWrite(place);
+      const canWrite = this.helper.canWrite(place, site);
       const hasSubmission = !!answer.submission;
       place.submission = answer.submission;
       Object.assign(place.access, {

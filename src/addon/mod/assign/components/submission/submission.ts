@@ -22,6 +22,7 @@ import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
 import { takesGrade } from '../../classes/grade-form';
+import { endOf } from '../../classes/opening';
 import { AddonModAssignProvider } from '../../providers/assign';
 import { AddonModAssignHelperProvider } from '../../providers/helper';
 import {
@@ -362,6 +363,7 @@ export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
     const waiting = item && !item.isRefused ? item.work : undefined;
     const isSubmitted = submission?.status === AddonModAssignProvider.SUBMISSION_STATUS_SUBMITTED;
     // Otherwise it can be handed in again, such as with a statement that wasn't asked for then.
+    const isOver = this.site.hasEnded(endOf(assign, lastattempt));
     const isTextRefused = !!item?.isRefused && !!item.work.plugindata;
     const isDraftHere = !!assign.submissiondrafts && !!waiting && !waiting.submitted;
     const needsStatement = !!assign.requiresubmissionstatement;
@@ -391,8 +393,9 @@ export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
       canEdit:
         this.isOwn &&
         !lastattempt?.locked &&
-        ((!!lastattempt?.canedit && assign.submissionsenabled !== false) || !!waiting),
-      canSubmit: this.isOwn && !isTextRefused && !waiting?.submitted && (!!lastattempt?.cansubmit || isDraftHere),
+        ((!!lastattempt?.canedit && assign.submissionsenabled !== false && !isOver) || !!waiting),
+      canSubmit:
+        this.isOwn && !isTextRefused && !waiting?.submitted && ((!!lastattempt?.cansubmit && !isOver) || isDraftHere),
       submissionStatement: statement,
       showErrorStatementEdit: lacksStatement && !assign.submissiondrafts,
       showErrorStatementSubmit: lacksStatement && !!assign.submissiondrafts,

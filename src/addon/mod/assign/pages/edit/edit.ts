@@ -33,6 +33,7 @@ import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
+import { endOf } from '../../classes/opening';
 import { storedFields } from '../../classes/stored-fields';
 import { AddonModAssignSubmissionPluginComponent } from '../../components/submission-plugin/submission-plugin';
 import { AddonModAssignProvider } from '../../providers/assign';
@@ -56,6 +57,8 @@ interface Content {
   /** Of the assignment on the site, where that is so. */
   url?: string;
   canEdit: boolean;
+  /** When the site takes nothing more, in seconds. */
+  end: number;
   item?: CoreOfflineItem<AddonModAssignSubmissionWork>;
 }
 
@@ -162,9 +165,10 @@ export class AddonModAssignEditPage implements CoreFormAround, DoCheck, OnDestro
         url: module?.url,
         item,
         canEdit: lastattempt?.canedit !== false,
+        end: endOf(assign, lastattempt),
       };
     },
-    onShown: ({ assign, submission, item, canEdit }) => {
+    onShown: ({ assign, submission, item, canEdit, end }) => {
       this.assign = assign;
       const known = this.userSubmission?.plugins ?? [];
       this.userSubmission = submission && {
@@ -180,7 +184,9 @@ export class AddonModAssignEditPage implements CoreFormAround, DoCheck, OnDestro
       // The screen before may be old: nobody should write for an hour what the site won't take. What was done in time may
       // still be on its way.
       if (submission) {
-        void this.begin(!canEdit && !(item && isWaiting(item)));
+        void this.begin(
+          item && isWaiting(item) ? { isLocked: false } : { isLocked: !canEdit || undefined, until: end },
+        );
       }
     },
     isEmpty: ({ submission }) => !submission,
@@ -274,7 +280,7 @@ export class AddonModAssignEditPage implements CoreFormAround, DoCheck, OnDestro
     return { ...data, ...Object.fromEntries(same) };
   }
 
-  private async begin(isLocked: boolean): Promise<void> {
+  private async begin(limits: { isLocked?: boolean; until?: number }): Promise<void> {
     const { id, course } = this.assign!;
     const { timemodified = 0, plugins = [] } = this.userSubmission ?? {};
     const files = plugins.filter(({ type }) => type === 'file').flatMap((it) => this.assignments.getPluginFiles(it));
@@ -298,7 +304,7 @@ export class AddonModAssignEditPage implements CoreFormAround, DoCheck, OnDestro
       },
       files,
       askedAt: this.content.askedAt,
-      isLocked,
+      ...limits,
       complete: (waiting) => (waiting.work.filesfield ? waiting : { ...waiting, files }),
     });
   }

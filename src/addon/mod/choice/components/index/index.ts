@@ -63,7 +63,6 @@ export class AddonModChoiceIndexComponent extends CoreCourseActivityIndexBaseCom
   /** What the user has chosen, once the choice is closed. */
   selection: string[] = [];
   choiceNotOpenYet = false;
-  choiceClosed = false;
   openTimeReadable = '';
   closeTimeReadable = '';
   publishInfo = '';
@@ -98,9 +97,16 @@ export class AddonModChoiceIndexComponent extends CoreCourseActivityIndexBaseCom
     invalidate: (siteId) => this.choices.invalidateChoice(this.module.id, siteId),
     onShown: ({ choice, items }) => this.show(choice, items),
     changesAt: ({ choice }) => [choice.timeopen, choice.timeclose],
-    isEdited: () => !this.isSaving && this.canEdit && this.describeSelection() !== this.saved,
+    // What wasn't saved in time counts no more.
+    isEdited: () => !this.isSaving && this.canEdit && !this.choiceClosed && this.describeSelection() !== this.saved,
     errorMessage: 'core.course.erroropenmodule',
   });
+
+  get choiceClosed(): boolean {
+    const { timeclose = 0 } = this.choice ?? {};
+
+    return !!timeclose && timeclose <= this.timeUtils.timestamp();
+  }
 
   /** The user has chosen something else than what counts already. */
   canSave(): boolean {
@@ -180,7 +186,6 @@ export class AddonModChoiceIndexComponent extends CoreCourseActivityIndexBaseCom
     this.waiting = waiting;
     this.refused = items.filter(({ isRefused }) => isRefused);
     this.choiceNotOpenYet = timeopen > now;
-    this.choiceClosed = !!timeclose && timeclose <= now;
     this.openTimeReadable = this.timeUtils.formatDate(timeopen * 1000);
     this.closeTimeReadable = this.timeUtils.formatDate(timeclose * 1000);
     this.canEdit =

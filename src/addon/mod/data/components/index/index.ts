@@ -112,12 +112,12 @@ export class AddonModDataIndexComponent extends CoreCourseActivityIndexBaseCompo
         this.databases.invalidateEntriesData(this.module.instance, siteId),
         this.groups.invalidateActivityGroupInfo(this.module.id, siteId),
       ]),
-    onShown: ({ database, fields, access }) => {
+    onShown: ({ database, fields }) => {
       this.searched = { database, fields };
       const { timeavailablefrom, timeavailableto } = database;
       const now = this.timeUtils.timestamp();
       const format = (time: number, isMeant: boolean): string =>
-        !access.timeavailable && time && isMeant ? this.timeUtils.formatDate(time * 1000) : '';
+        time && isMeant ? this.timeUtils.formatDate(time * 1000) : '';
       this.timeAvailableFromReadable = format(timeavailablefrom, timeavailablefrom > now);
       this.timeAvailableToReadable = format(timeavailableto, timeavailableto <= now);
       this.dataRetrieved.emit(database);
@@ -143,7 +143,9 @@ export class AddonModDataIndexComponent extends CoreCourseActivityIndexBaseCompo
   }
 
   get canAdd(): boolean {
-    return !!this.content.value?.access.canaddentry;
+    const { access, database } = this.content.value ?? {};
+
+    return !!access?.canaddentry && !this.helper.hasClosedSince(access, database!);
   }
 
   get foundRecordsData(): { num: number; max: number } {

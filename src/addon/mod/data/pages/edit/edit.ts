@@ -91,11 +91,13 @@ export class AddonModDataEditPage {
     describe: (path, theirs) => this.describe(path, theirs),
     canStillSave: async ({ work: { databaseid, entryid, groupid }, siteId, preSets }) => {
       const { module, courseId } = this.params;
-      const [data, fieldsArray, known, list] = await Promise.all([
-        this.databases.getDatabase(courseId, module.id, siteId, preSets),
-        this.databases.getFields(databaseid, siteId, preSets),
-        entryid ? this.databases.getEntry(entryid, 0, siteId, preSets) : undefined,
-        entryid ? undefined : this.databases.getEntries(databaseid, groupid, NO_SEARCH, siteId, preSets),
+      // Teachers go on after the end, also without a connection.
+      const orStored = { ...preSets, emergencyCache: true };
+      const [data, fieldsArray, known, { access }] = await Promise.all([
+        this.databases.getDatabase(courseId, module.id, siteId, orStored),
+        this.databases.getFields(databaseid, siteId, orStored),
+        entryid ? this.databases.getEntry(entryid, 0, siteId, orStored) : undefined,
+        this.databases.getEntries(databaseid, groupid, NO_SEARCH, siteId, orStored),
       ]);
       // Another field draws the form anew, which would take the rest of a word that is being typed.
       await untilKeysRest();
@@ -105,7 +107,7 @@ export class AddonModDataEditPage {
         await this.begin(Object.assign(value, { data, fieldsArray, entry: known?.entry }), this.editForm.isLocked);
       }
 
-      return known ? known.entry.canmanageentry : list!.access.canaddentry;
+      return !this.helper.hasClosedSince(access, data) && (known ? known.entry.canmanageentry : access.canaddentry);
     },
   });
 
@@ -164,6 +166,7 @@ export class AddonModDataEditPage {
       askedAt: entry && this.content.askedAt,
       localId,
       isLocked,
+      until: data.timeavailableto,
     });
     if (!entry && !localId) {
       // The form may have opened with a stored answer, and the user may be in another group by now.

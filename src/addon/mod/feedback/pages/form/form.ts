@@ -326,7 +326,7 @@ export class AddonModFeedbackFormPage implements OnDestroy, OnInit {
 
       return;
     }
-    await this.form.begin({ value, askedAt: this.content.askedAt });
+    await this.form.begin({ value, askedAt: this.content.askedAt, until: feedback.timeclose });
     // It may have waited on the device since it was refused.
     this.form.value.finish = false;
     this.fetchFeedbackPageData(this.form.value.page);

@@ -231,10 +231,12 @@ export class AddonModWorkshopAssessmentStrategyComponent implements CoreFormArou
   private show({ assessment, originalValues, unsent }: Content): void {
     const { workshop, access, strategy, edit } = this;
     const files = assessment.feedbackattachmentfiles ?? [];
+    // A locked form goes on showing what was written in it.
+    this.shownValues = undefined;
     this.data = {
       workshopId: workshop.id,
       assessment: edit || !unsent ? assessment : withWork(assessment, unsent),
-      edit,
+      edit: this.isForm,
       selectedValues: structuredClone(
         edit || !unsent
           ? originalValues
@@ -246,7 +248,6 @@ export class AddonModWorkshopAssessmentStrategyComponent implements CoreFormArou
       courseId: workshop.course,
     };
     if (edit) {
-      this.shownValues = undefined;
       void this.form.begin({
         value: {
           kind: 'assessment',

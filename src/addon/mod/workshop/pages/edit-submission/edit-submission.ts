@@ -129,7 +129,8 @@ export class AddonModWorkshopEditSubmissionPage implements OnInit {
     void this.content.load();
   }
 
-  private show({ place: { workshop }, submission }: Content): void {
+  private show({ place, submission }: Content): void {
+    const { workshop } = place;
     this.workshop = workshop;
     void this.form.begin({
       value: {
@@ -144,6 +145,8 @@ export class AddonModWorkshopEditSubmissionPage implements OnInit {
       },
       files: submission?.attachmentfiles,
       askedAt: this.content.askedAt,
+      isLocked: !this.helper.canWrite(place) || undefined,
+      until: workshop.submissionend,
     });
   }
 }

@@ -167,13 +167,16 @@ export class AddonModWorkshopSubmissionPage implements OnInit {
       ]);
       this.events.trigger(AddonModWorkshopProvider.ASSESSMENT_INVALIDATED, {}, siteId);
     },
+    changesAt: ({ place: { workshop } }) => [workshop.submissionend, workshop.assessmentend],
     onShown: (content) => this.show(content),
     hasUnsaved: () => this.evaluation.isInUse || !!this.assessmentForm?.form.isInUse,
     errorMessage: 'addon.mod_workshop.errorsubmission',
   });
 
   get isAssessing(): boolean {
-    return !!this.assessmentId && !!this.access.assessingallowed;
+    const { assessmentId, access, workshop } = this;
+
+    return !!assessmentId && !!access.assessingallowed && !this.site?.hasEnded(workshop?.assessmentend);
   }
 
   ngOnInit(): void {
@@ -245,8 +248,12 @@ export class AddonModWorkshopSubmissionPage implements OnInit {
     this.workshop = workshop;
     this.access = access;
     this.assessment = assessment;
-    this.canEdit = info?.canedit ?? this.helper.canWrite(place);
-    this.canDelete = info?.candelete ?? (!submission || !!this.unsent || !!access.modifyingsubmissionallowed);
+    // What the site has said of the submission itself may be from before the end.
+    const mayWrite = !isOwn || this.helper.canWrite(place);
+    this.canEdit = mayWrite && info?.canedit !== false;
+    this.canDelete = info
+      ? mayWrite && info.candelete
+      : !submission || !!this.unsent || !!access.modifyingsubmissionallowed;
     this.canAddFeedback = !!info?.canevaluate || this.evaluation.lockOrEnd();
     this.canPublish = !!info?.canpublish;
     this.gradeOptions = this.helper.getGradeOptions(workshop.grade);
