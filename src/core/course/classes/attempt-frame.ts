@@ -1,9 +1,10 @@
 import { DestroyRef, NgZone, inject } from '@angular/core';
-import { Observable, filter, pairwise } from 'rxjs';
+import { Observable, filter, merge, pairwise } from 'rxjs';
 
 import { CoreMainTabsComponent } from '@components/main-tabs/main-tabs';
 import { WebDatabases } from '@platform/database/web-databases';
 import { CoreAppProvider } from '@providers/app';
+import { CorePageVisibility } from '@providers/nav/page-view';
 import { CoreSyncProvider } from '@providers/sync';
 
 /**
@@ -11,13 +12,15 @@ import { CoreSyncProvider } from '@providers/sync';
  * in order, and on a phone the main menu makes room for the questions.
  */
 export class CoreCourseAttemptFrame {
-  /** Emits when the user comes back from another tab, where the attempt may have gone on. */
+  /** Emits when the user comes to the page, from another one or another tab, where the attempt may have gone on. */
   readonly returns = new Observable<void>((observer) =>
-    this.databases.state
-      .pipe(
+    merge(
+      this.visibility.changes.pipe(filter((isShown) => isShown)),
+      this.databases.state.pipe(
         pairwise(),
         filter(([before, now]) => before !== 'ready' && now === 'ready'),
-      )
+      ),
+    )
       // The databases tell it outside the zone, where nothing that changes is drawn.
       .subscribe(() => this.zone.run(() => observer.next())),
   );
@@ -26,6 +29,7 @@ export class CoreCourseAttemptFrame {
   private readonly databases = inject(WebDatabases);
   private readonly sync = inject(CoreSyncProvider);
   private readonly tabs = inject(CoreMainTabsComponent, { optional: true });
+  private readonly visibility = inject(CorePageVisibility);
   private readonly zone = inject(NgZone);
   /** Another page of the same activity may be open above this one. */
   private readonly operation = `player-${crypto.randomUUID()}`;

@@ -290,6 +290,27 @@ test('an attempt that went on in another tab comes back with the answers that co
   await expect(own).toBeFocused();
 });
 
+test('an attempt that went on in another tab of the main menu shows what was written there', async ({
+  app,
+  openCourse,
+}) => {
+  await app.setViewportSize({ width: 1280, height: 800 });
+  await openCourse(COURSE);
+  await begin(app, 'For the train');
+  const answer = app.locator('page-addon-mod-quiz-player:visible').getByLabel('Answer');
+  await answer.fill('Diffusion');
+  await expectStored(app, 'Diffusion');
+  await app.getByRole('tab', { name: 'More', exact: true }).click();
+  await app.getByRole('button', { name: 'Not sent yet' }).click();
+  await app.getByRole('button', { name: 'View' }).click();
+  await app.getByRole('button', { name: 'Continue your attempt' }).click();
+  await answer.fill('Osmosis');
+  await expectStored(app, 'Osmosis');
+
+  await app.getByRole('tab').first().click();
+  await expect(answer).toHaveValue('Osmosis');
+});
+
 test('a computer that stays in front follows the phone, and gives back a long text that the phone never saw', async ({
   app,
   site,
