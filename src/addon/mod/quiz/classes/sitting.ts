@@ -67,7 +67,7 @@ export class AddonModQuizSitting {
       siteId,
       inject(CoreQuestionHelperProvider),
       this.offline,
-      () => clock.now(),
+      clock,
     );
     const overtaken = inject(CoreEventsProvider).on(
       AddonModQuizSyncProvider.OVERTAKEN,
