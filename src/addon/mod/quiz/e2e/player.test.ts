@@ -182,10 +182,14 @@ test("the site's clock rules, and what it grants counts", async ({ app, site, op
   attemptsAt(site.world)[0].extra = 600;
   await expect(player(app).getByRole('timer')).toContainText(/0:(10|09):\d\d/);
   await question(app, 3).getByLabel('Answer').fill('2');
-  site.world.pass(595);
   await next(app);
+  await player(app).getByRole('button', { name: 'Hand in all and finish' }).click();
+  await expect(app.getByRole('alertdialog')).toContainText('Hand in this attempt?');
+  site.world.pass(620);
+  await app.clock.fastForward(620000);
   await expect(app.getByText('The time is up. Your answers are saved on the site.')).toBeVisible();
   await expect(app.getByText('Your grade: 6.67 out of 10')).toBeVisible();
+  await expect(app.getByRole('alertdialog'), 'there is nothing left to ask').toHaveCount(0);
 });
 
 test('without a connection an attempt ends in time, after a restart too, and counts however late it arrives', async ({

@@ -203,6 +203,8 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
   /** What the user has done on the page: it is newer than one that was being read meanwhile. */
   private steps = 0;
   private forceLeave = false;
+  /** Closes the question whether to hand in. */
+  private stopAsking = (): void => undefined;
 
   get quiz(): AddonModQuizRecord | undefined {
     return this.opening.value?.quiz;
@@ -340,7 +342,9 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
   async finishAttempt(userFinish = false, timeUp = false): Promise<void> {
     try {
       if (!timeUp && this.attempt?.state === AddonModQuizProvider.ATTEMPT_IN_PROGRESS) {
-        await this.domUtils.showConfirm(this.translate.instant('addon.mod_quiz.confirmclose'));
+        const question = this.translate.instant('addon.mod_quiz.confirmclose');
+        const timeIsUp = new Promise<void>((resolve) => (this.stopAsking = resolve));
+        await this.domUtils.showConfirm(question, undefined, undefined, undefined, false, timeIsUp);
       }
       await this.alone('core.sending', async () => {
         // It may have been finished while this one waited.
@@ -370,6 +374,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
   timeUp(): void {
     if (!this.timeUpCalled && !this.forceLeave) {
       this.timeUpCalled = true;
+      this.stopAsking();
       void this.finishAttempt(false, true);
     }
   }
