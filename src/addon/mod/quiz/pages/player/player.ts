@@ -274,11 +274,13 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
       return;
     }
     try {
-      await this.alone('core.loading', async () => {
+      // Where nobody goes back, there is no staying once the site was asked for the next page.
+      await this.alone(this.quiz!.isSequential ? 'core.sending' : 'core.loading', async (throwIfAbandoned) => {
         if (this.showsQuestions) {
           await this.processAttempt();
         }
-        await (page === SUMMARY ? this.loadSummary() : this.loadPage(page));
+        throwIfAbandoned();
+        await (page === SUMMARY ? this.loadSummary(throwIfAbandoned) : this.loadPage(page, throwIfAbandoned));
       });
       this.focusQuestion(slot);
     } catch (error) {
@@ -576,8 +578,12 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     }
   }
 
-  /** Works behind a dialog. */
-  private async alone<T>(text: string, work: () => Promise<T>): Promise<T> {
+  /**
+   * Works behind a dialog.
+   *
+   * @param work Asks, before it shows anything new, whether the user has waited.
+   */
+  private async alone<T>(text: string, work: (throwIfAbandoned: () => void) => Promise<T>): Promise<T> {
     const loading = this.domUtils.showModalLoading(text, true);
     try {
       await this.autoSave.checkChanges();
@@ -586,14 +592,17 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
         await this.following;
       }
 
-      return await this.frame.runInOrder(() => work().finally(() => this.steps++));
+      return await this.frame.runInOrder(() => work(loading.throwIfAbandoned).finally(() => this.steps++));
+    } catch (error) {
+      loading.throwIfAbandoned();
+      throw error;
     } finally {
       loading.dismiss();
     }
   }
 
-  private async loadPage(page: number): Promise<void> {
-    this.showPage(await this.sitting!.getPage(page));
+  private async loadPage(page: number, throwIfAbandoned?: () => void): Promise<void> {
+    this.showPage(await this.sitting!.getPage(page, throwIfAbandoned));
   }
 
   private showPage(data: AddonModQuizPage): void {
@@ -616,9 +625,10 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     void this.sitting!.takeAlong();
   }
 
-  private async loadSummary(): Promise<void> {
+  private async loadSummary(throwIfAbandoned: () => void): Promise<void> {
     const { hasUnsent, lastSending } = this.sitting!;
     await this.loadNavigation();
+    throwIfAbandoned();
     this.showAnswers();
     if (hasUnsent) {
       void this.followAnswers(lastSending);
