@@ -553,6 +553,14 @@ test('leaving without a connection asks, and the answers follow later', async ({
   await context.setOffline(false);
   const response = () => attemptsAt(site.world)[1].questions[0].response['answer'];
   await expect.poll(response).toBe('1');
+
+  // What the site refuses isn't sent later.
+  await app.getByRole('button', { name: 'Continue your attempt' }).click();
+  await question(app, 1).getByRole('radio', { name: 'Glucose' }).check();
+  findByName(site.world, 'How sure are you?').module.visible = false;
+  await app.goBack();
+  await expect(app.getByRole('alertdialog')).toContainText("You can't open this activity yet.");
+  await expect(player(app)).toHaveCount(0);
 });
 
 test('an expired session costs no answer', async ({ app, site, openCourse }) => {

@@ -247,8 +247,15 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     if (this.forceLeave || !this.showsQuestions) {
       return true;
     }
-    const isSent = await this.alone('core.sending', () => this.processAttempt({}, PATIENCE)).catch(() => false);
-    if (!isSent && !this.offline && !this.forceLeave) {
+    const isSettled = await this.alone('core.sending', () => this.processAttempt({}, PATIENCE)).catch((error) => {
+      if (isRefusal(error)) {
+        // Nothing of it is sent later. It stands among what could not be sent.
+        this.domUtils.showErrorModal(error);
+      }
+
+      return isRefusal(error);
+    });
+    if (!isSettled && !this.offline && !this.forceLeave) {
       await this.domUtils.showConfirm(this.translate.instant('addon.mod_quiz.confirmleavequizonerror'));
     }
 
