@@ -720,6 +720,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     if (sitting.isOvertaken) {
       void this.comeBack();
     }
+    void this.followAnswers(Promise.resolve(isSent));
 
     return isSent;
   }
