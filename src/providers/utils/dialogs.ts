@@ -40,6 +40,8 @@ export interface CoreDialogButton {
 export interface CoreDialogOptions extends Pick<AlertOptions, 'header' | 'message' | 'inputs' | 'cssClass'> {
   buttons: CoreDialogButton[];
   closeAfterMs?: number;
+  /** Resolves when there is nothing left to ask. */
+  until?: Promise<void>;
   /** Nobody has asked for this question, so no key or tap that was meant for something else may answer it. */
   isUnexpected?: boolean;
 }
@@ -96,6 +98,7 @@ export class CoreDialogs {
   async ask({
     buttons,
     closeAfterMs,
+    until,
     isUnexpected,
     ...options
   }: CoreDialogOptions): Promise<Record<string, any> | undefined> {
@@ -128,6 +131,7 @@ export class CoreDialogs {
         ignoreLateTaps(dialog);
       }
       const closing = closeAfterMs ? setTimeout(() => void dialog.dismiss(), closeAfterMs) : undefined;
+      void until?.then(() => dialog.dismiss());
       focusFirst(dialog, buttons.length > 1 && !isUnexpected);
 
       const { data, role } = await dialog.onDidDismiss();

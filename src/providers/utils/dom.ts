@@ -92,6 +92,7 @@ export class CoreDomUtilsProvider {
    * Resolves when the user accepts and rejects with the cancellation value otherwise.
    *
    * @param isUnexpected The question follows from nothing that the user has just done. Wait with `untilNobodyTypes`.
+   * @param until Resolves when there is nothing left to ask.
    */
   async showConfirm(
     message: string,
@@ -99,12 +100,14 @@ export class CoreDomUtilsProvider {
     okText?: string,
     cancelText?: string,
     isUnexpected = false,
+    until?: Promise<void>,
   ): Promise<void> {
     const deletes = DELETIONS.some((key) => okText === this.translate.instant(key));
     const accepted = await this.dialogs.ask({
       header: title,
       message,
       isUnexpected,
+      until,
       buttons: [
         { text: cancelText ?? this.translate.instant('core.cancel') },
         { text: okText ?? this.translate.instant('core.ok'), accept: true, deletes },

@@ -75,15 +75,22 @@ export function refreshAnswers(
   return Object.assign({}, ...groups);
 }
 
-/** Whether a question has gone on since a button of it was pressed: then that has arrived. */
+/**
+ * Whether a question has gone on since a button of it was pressed: then that has arrived.
+ *
+ * @param outdated The sequence check that an answer from here has outdated before, without the button.
+ */
 export function hasGoneOn(
   button: string,
   answers: CoreQuestionAnswers,
   questions: { sequencecheck?: CoreQuestionSequenceCheck }[],
+  outdated?: string,
 ): boolean {
   return questions.some(
     ({ sequencecheck: check }) =>
-      check && button.startsWith(check.name.replace(CHECK, '')) && check.value !== answers[check.name],
+      check &&
+      button.startsWith(check.name.replace(CHECK, '')) &&
+      ![check.value, outdated].includes(answers[check.name]),
   );
 }
 

@@ -14,9 +14,8 @@ const SUBMIT = `${PREFIX}-submit`;
 function create(
   form: () => CoreQuestionAnswers | undefined,
   work?: Partial<AddonModQuizWork>,
+  clock = createClock(),
 ): AddonModQuizAttemptAnswers {
-  let time = 1000;
-
   return new AddonModQuizAttemptAnswers(
     {} as AddonModQuizRecord,
     {} as AddonModQuizAttemptRecord,
@@ -29,8 +28,14 @@ function create(
       restoreAnswers: () => undefined,
     } as never,
     { getItem: async () => work && { work } } as never,
-    () => (time += 10),
+    clock,
   );
+}
+
+function createClock() {
+  let time = 1000;
+
+  return { end: 0, now: () => (time += 10) };
 }
 
 it('a changed answer is newer than the one before on a device whose clock is behind, and presses no button again', async () => {
@@ -44,6 +49,30 @@ it('a changed answer is newer than the one before on a device whose clock is beh
   await answers.read(() => ({ querySelector: () => null }) as never);
   expect(answers.unsent[`${PREFIX}answer`]).toBe('second');
   expect(answeredAt(PREFIX, answers.unsent)).toBeGreaterThan(5001);
+});
+
+it('what was typed before the end counts although it is read after it, and nothing later takes its place', async () => {
+  const clock = { end: 10, now: () => 0 };
+  let form: CoreQuestionAnswers = {};
+  const answers = create(() => form, undefined, clock);
+  await answers.show([{ slot: 1 } as CoreQuestionRecord]);
+  const readAt = async (time: number, answer: string): Promise<string> => {
+    clock.now = () => time;
+    form = { [`${PREFIX}:sequencecheck`]: '1', [`${PREFIX}answer`]: answer };
+    await answers.read(() => ({ querySelector: () => null }) as never);
+
+    return answers.unsent[`${PREFIX}answer`];
+  };
+  expect(await readAt(9900, 'Osm')).toBe('Osm');
+  expect(await readAt(10200, 'Osmo')).toBe('Osmo');
+  expect(answeredAt(PREFIX, answers.unsent)).toBeLessThan(10000);
+  expect(await readAt(10500, 'Osmos')).toBe('Osmo');
+
+  clock.end = 20;
+  expect(await readAt(10800, 'Osmosi'), 'a teacher has given more time').toBe('Osmosi');
+  expect(await readAt(3600000, 'Osmosis'), 'the device has slept').toBe('Osmosi');
+  clock.end = 0;
+  expect(await readAt(3600000, 'Osmosis'), 'there is no end').toBe('Osmosis');
 });
 
 const CHECK = { [`${PREFIX}:sequencecheck`]: '1' };

@@ -1,3 +1,4 @@
+import type { CoreCourseAttemptClock } from '@core/course/classes/attempt-clock';
 import type { CoreQuestionHelperProvider } from '@core/question/providers/helper';
 import type {
   CoreQuestionAnswers,
@@ -39,6 +40,8 @@ export interface AddonModQuizNews {
 
 /** States that only say whether there is an answer. */
 const OPEN = ['notyetanswered', 'invalid', 'complete'];
+/** In milliseconds: a busy device reads an answer so long after it was typed. */
+const READING = 2000;
 
 /**
  * What was answered in an open attempt and is not on the site yet. It lies on the device too, with everything that was
@@ -50,15 +53,26 @@ export class AddonModQuizAttemptAnswers {
   /** Each answer that was given here, by its question and its time. The site may have one while the next is typed. */
   private readonly given = new Set<string>();
 
-  /** @param now The site's clock, in milliseconds. */
   constructor(
     private readonly quiz: AddonModQuizRecord,
     private readonly attempt: AddonModQuizAttemptRecord,
     private readonly siteId: string,
     private readonly helper: CoreQuestionHelperProvider,
     private readonly offline: AddonModQuizOfflineProvider,
-    private readonly now: () => number,
+    private readonly clock: Pick<CoreCourseAttemptClock, 'now' | 'end'>,
   ) {}
+
+  /** The last moment of the attempt, in milliseconds. */
+  private get end(): number {
+    return (this.clock.end || Infinity) * 1000 - 1;
+  }
+
+  /** When the user has typed what stands in the form and wasn't there before, in milliseconds on the site's clock. */
+  private get typedAt(): number {
+    const now = this.clock.now();
+
+    return now < this.end + READING ? Math.min(now, this.end) : now;
+  }
 
   get isEmpty(): boolean {
     return !Object.keys(this.unsent).length;
@@ -173,10 +187,13 @@ export class AddonModQuizAttemptAnswers {
 
         // Whoever changes an answer does it after that answer was given, whatever the device's clock says.
         const earliest = Math.max(answeredAt(prefix, known), question.answered ?? 0) + 1;
-        if (isSameAnswer(answers, known) && !button?.name.startsWith(prefix)) {
+        const time = Math.max(this.typedAt, earliest);
+        const isNew = !isSameAnswer(answers, known) || button?.name.startsWith(prefix);
+        // What is typed after the end must not take the place of what was there in time.
+        if (!isNew || time > this.end) {
           return undefined;
         }
-        const given = withTime(prefix, answers, Math.max(this.now(), earliest));
+        const given = withTime(prefix, answers, time);
         this.given.add(prefix + answeredAt(prefix, given));
 
         return given;
@@ -193,7 +210,7 @@ export class AddonModQuizAttemptAnswers {
     for (const { prefix, saved } of this.shown) {
       const seen = `${prefix}-seen`;
       if (seen in saved && !groupByQuestion(this.unsent).has(prefix)) {
-        Object.assign(this.unsent, withTime(prefix, saved, this.now()));
+        Object.assign(this.unsent, withTime(prefix, saved, Math.min(this.clock.now(), this.end)));
         delete saved[seen];
       }
     }
@@ -216,7 +233,7 @@ export class AddonModQuizAttemptAnswers {
     const groups = groupByQuestion(answers);
     this.unsent = withoutSent(this.unsent, answers);
     for (const shown of this.shown.filter(({ prefix }) => groups.has(prefix))) {
-      Object.assign(shown, { saved: groups.get(shown.prefix), sentAt: this.now() });
+      Object.assign(shown, { saved: groups.get(shown.prefix), sentAt: this.clock.now() });
     }
   }
 }

@@ -67,7 +67,7 @@ export class AddonModQuizSitting {
       siteId,
       inject(CoreQuestionHelperProvider),
       this.offline,
-      () => clock.now(),
+      clock,
     );
     const overtaken = inject(CoreEventsProvider).on(
       AddonModQuizSyncProvider.OVERTAKEN,
@@ -124,9 +124,14 @@ export class AddonModQuizSitting {
     return quiz.isSequential ? Math.max(attempt.currentpage, page, waiting ?? 0) : (waiting ?? attempt.currentpage);
   }
 
-  /** A page with what was answered on it, here or elsewhere. See `readPage`. */
-  async getPage(page: number, source?: 'site'): Promise<AddonModQuizPage> {
-    const data = await this.readPage(page, source);
+  /**
+   * A page with what was answered on it, here or elsewhere. See `readPage`.
+   *
+   * @param throwIfAbandoned Whoever doesn't wait for it goes on with the page before.
+   */
+  async getPage(page: number, throwIfAbandoned?: () => void): Promise<AddonModQuizPage> {
+    const data = await this.readPage(page);
+    throwIfAbandoned?.();
     await this.show(data);
 
     return data;

@@ -180,6 +180,21 @@ test('a slow site is waited for on the way to the next page, and out of the quiz
   await expect(app.getByRole('button', { name: 'Continue your attempt' })).toBeVisible();
 });
 
+test('whoever does not wait for the next page stays on this one, and goes on', async ({ app, site, openCourse }) => {
+  await openCourse(COURSE);
+  await begin(app, 'Hear at once what was right');
+  const answer = question(app, 2).getByLabel('Answer');
+  await answer.fill('Osmo');
+  const release = site.hold('mod_quiz_get_attempt_data');
+  await next(app);
+  await app.getByRole('button', { name: "Don't wait" }).click();
+  await answer.press('End');
+  await answer.pressSequentially('sis');
+  release();
+  await question(app, 2).getByRole('button', { name: 'Check' }).click();
+  await expect(question(app, 2)).toContainText('Mark 1 out of 1');
+});
+
 test('a silent site blocks the page for a quarter of a minute at most, and gets the answers later', async ({
   app,
   site,

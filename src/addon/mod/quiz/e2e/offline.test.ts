@@ -70,6 +70,8 @@ test('an attempt that has begun with a connection goes on without one, to its la
     /3.*Not yet answered/,
     /4.*Answer on this device/,
   ]);
+  await context.setOffline(false);
+  await expect(player(app).getByText('Answer on this device')).toHaveCount(0);
 });
 
 test('a quiz that was only downloaded says before the way what it needs', async ({

@@ -182,10 +182,14 @@ test("the site's clock rules, and what it grants counts", async ({ app, site, op
   attemptsAt(site.world)[0].extra = 600;
   await expect(player(app).getByRole('timer')).toContainText(/0:(10|09):\d\d/);
   await question(app, 3).getByLabel('Answer').fill('2');
-  site.world.pass(595);
   await next(app);
+  await player(app).getByRole('button', { name: 'Hand in all and finish' }).click();
+  await expect(app.getByRole('alertdialog')).toContainText('Hand in this attempt?');
+  site.world.pass(620);
+  await app.clock.fastForward(620000);
   await expect(app.getByText('The time is up. Your answers are saved on the site.')).toBeVisible();
   await expect(app.getByText('Your grade: 6.67 out of 10')).toBeVisible();
+  await expect(app.getByRole('alertdialog'), 'there is nothing left to ask').toHaveCount(0);
 });
 
 test('without a connection an attempt ends in time, after a restart too, and counts however late it arrives', async ({
@@ -288,6 +292,27 @@ test('an attempt that went on in another tab comes back with the answers that co
   await app.getByRole('button', { name: 'Use it here' }).click();
   await expect(answer).toHaveValue('Osmosis');
   await expect(own).toBeFocused();
+});
+
+test('an attempt that went on in another tab of the main menu shows what was written there', async ({
+  app,
+  openCourse,
+}) => {
+  await app.setViewportSize({ width: 1280, height: 800 });
+  await openCourse(COURSE);
+  await begin(app, 'For the train');
+  const answer = app.locator('page-addon-mod-quiz-player:visible').getByLabel('Answer');
+  await answer.fill('Diffusion');
+  await expectStored(app, 'Diffusion');
+  await app.getByRole('tab', { name: 'More', exact: true }).click();
+  await app.getByRole('button', { name: 'Not sent yet' }).click();
+  await app.getByRole('button', { name: 'View' }).click();
+  await app.getByRole('button', { name: 'Continue your attempt' }).click();
+  await answer.fill('Osmosis');
+  await expectStored(app, 'Osmosis');
+
+  await app.getByRole('tab').first().click();
+  await expect(answer).toHaveValue('Osmosis');
 });
 
 test('a computer that stays in front follows the phone, and gives back a long text that the phone never saw', async ({
@@ -528,6 +553,14 @@ test('leaving without a connection asks, and the answers follow later', async ({
   await context.setOffline(false);
   const response = () => attemptsAt(site.world)[1].questions[0].response['answer'];
   await expect.poll(response).toBe('1');
+
+  // What the site refuses isn't sent later.
+  await app.getByRole('button', { name: 'Continue your attempt' }).click();
+  await question(app, 1).getByRole('radio', { name: 'Glucose' }).check();
+  findByName(site.world, 'How sure are you?').module.visible = false;
+  await app.goBack();
+  await expect(app.getByRole('alertdialog')).toContainText("You can't open this activity yet.");
+  await expect(player(app)).toHaveCount(0);
 });
 
 test('an expired session costs no answer', async ({ app, site, openCourse }) => {

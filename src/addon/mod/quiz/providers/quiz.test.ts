@@ -154,14 +154,17 @@ test.each([
   expect(attemptsAt(site.world)[0].questions[1].response['answer']).toBe('Osmosis');
 });
 
-test('a press of a button counts although another question has gone on elsewhere', async () => {
+test.each([
+  ['another question has gone on', [1]],
+  ['its answer has gone to the site before, together with another', [1, 2]],
+])('a press of a button counts although %s', async (_, slots) => {
   const { quiz, attempt } = await begin('Hear at once what was right');
   const give = (slot: number, answer: string): Record<string, string> => {
     const prefix = `q${attempt.uniqueid}:${slot}_`;
 
     return withTime(prefix, { [`${prefix}:sequencecheck`]: '1', [`${prefix}answer`]: answer }, Date.now());
   };
-  await quizzes.processAttempt(quiz, attempt, give(1, '0'), {});
+  await quizzes.processAttempt(quiz, attempt, Object.assign({}, ...slots.map((slot) => give(slot, '0'))), {});
   const button = `q${attempt.uniqueid}:2_-submit`;
   const answers = { ...give(1, '1'), ...give(2, 'Osmosis'), [button]: 'Check' };
   await quizzes.processAttempt(quiz, attempt, answers, {}, false, false, false, undefined, button);

@@ -43,6 +43,11 @@ export class AddonModQuizSyncProvider extends CoreSyncBaseProvider<AddonModQuizW
   private readonly quizzes = inject(AddonModQuizProvider);
   private readonly sent = inject(AddonModQuizSentProvider);
   private readonly kept = new Set<string>();
+  /**
+   * The sequence checks that have gone to the site with an answer and without a button, by question. A page that is open may
+   * still have them.
+   */
+  private readonly outdated = new Map<string, string>();
 
   async send(work: AddonModQuizWork, sending: CoreOfflineSending): Promise<void> {
     const { site, siteId } = sending;
@@ -127,6 +132,10 @@ export class AddonModQuizSyncProvider extends CoreSyncBaseProvider<AddonModQuizW
     const { attemptid, button, isDraft, finish, timeup } = work;
     const preflightdata = await this.preflight.get(AddonModQuizProvider.COMPONENT, attemptid, siteId);
     const params = { attemptid, data: work.answers, preflightdata };
+    const questionOf = (name = ''): string => [siteId, attemptid, slotOf(name)].join();
+    const outdated = this.outdated.get(questionOf(button));
+    // From now on the button may have arrived, whatever is heard of it.
+    this.outdated.delete(questionOf(button));
 
     try {
       const progress = await (isDraft && !finish && !timeup
@@ -134,6 +143,11 @@ export class AddonModQuizSyncProvider extends CoreSyncBaseProvider<AddonModQuizW
         : write('mod_quiz_process_attempt', { ...params, finishattempt: !!finish, timeup: !!timeup }));
       const { [button ?? '']: _, ...answers } = work.answers;
       await this.sent.add(attemptid, answers, siteId);
+      for (const [prefix, group] of isDraft ? [] : groupByQuestion(answers)) {
+        if (!button?.startsWith(prefix)) {
+          this.outdated.set(questionOf(prefix), group[`${prefix}:sequencecheck`]);
+        }
+      }
 
       return progress;
     } catch (error) {
@@ -148,7 +162,7 @@ export class AddonModQuizSyncProvider extends CoreSyncBaseProvider<AddonModQuizW
       const { questions, ...progress } = await site.call('mod_quiz_get_attempt_summary', { attemptid });
       const answers = refreshAnswers(work.answers, questions);
       // Pressed again, it could cost a try.
-      const isPressed = !button || hasGoneOn(button, work.answers, questions);
+      const isPressed = !button || hasGoneOn(button, work.answers, questions, outdated);
       if (isPressed) {
         delete answers[button ?? ''];
       }

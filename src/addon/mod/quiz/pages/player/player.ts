@@ -203,6 +203,8 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
   /** What the user has done on the page: it is newer than one that was being read meanwhile. */
   private steps = 0;
   private forceLeave = false;
+  /** Closes the question whether to hand in. */
+  private stopAsking = (): void => undefined;
 
   get quiz(): AddonModQuizRecord | undefined {
     return this.opening.value?.quiz;
@@ -245,8 +247,15 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     if (this.forceLeave || !this.showsQuestions) {
       return true;
     }
-    const isSent = await this.alone('core.sending', () => this.processAttempt({}, PATIENCE)).catch(() => false);
-    if (!isSent && !this.offline && !this.forceLeave) {
+    const isSettled = await this.alone('core.sending', () => this.processAttempt({}, PATIENCE)).catch((error) => {
+      if (isRefusal(error)) {
+        // Nothing of it is sent later. It stands among what could not be sent.
+        this.domUtils.showErrorModal(error);
+      }
+
+      return isRefusal(error);
+    });
+    if (!isSettled && !this.offline && !this.forceLeave) {
       await this.domUtils.showConfirm(this.translate.instant('addon.mod_quiz.confirmleavequizonerror'));
     }
 
@@ -272,11 +281,13 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
       return;
     }
     try {
-      await this.alone('core.loading', async () => {
+      // Where nobody goes back, there is no staying once the site was asked for the next page.
+      await this.alone(this.quiz!.isSequential ? 'core.sending' : 'core.loading', async (throwIfAbandoned) => {
         if (this.showsQuestions) {
           await this.processAttempt();
         }
-        await (page === SUMMARY ? this.loadSummary() : this.loadPage(page));
+        throwIfAbandoned();
+        await (page === SUMMARY ? this.loadSummary(throwIfAbandoned) : this.loadPage(page, throwIfAbandoned));
       });
       this.focusQuestion(slot);
     } catch (error) {
@@ -340,7 +351,9 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
   async finishAttempt(userFinish = false, timeUp = false): Promise<void> {
     try {
       if (!timeUp && this.attempt?.state === AddonModQuizProvider.ATTEMPT_IN_PROGRESS) {
-        await this.domUtils.showConfirm(this.translate.instant('addon.mod_quiz.confirmclose'));
+        const question = this.translate.instant('addon.mod_quiz.confirmclose');
+        const timeIsUp = new Promise<void>((resolve) => (this.stopAsking = resolve));
+        await this.domUtils.showConfirm(question, undefined, undefined, undefined, false, timeIsUp);
       }
       await this.alone('core.sending', async () => {
         // It may have been finished while this one waited.
@@ -370,6 +383,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
   timeUp(): void {
     if (!this.timeUpCalled && !this.forceLeave) {
       this.timeUpCalled = true;
+      this.stopAsking();
       void this.finishAttempt(false, true);
     }
   }
@@ -571,8 +585,12 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     }
   }
 
-  /** Works behind a dialog. */
-  private async alone<T>(text: string, work: () => Promise<T>): Promise<T> {
+  /**
+   * Works behind a dialog.
+   *
+   * @param work Asks, before it shows anything new, whether the user has waited.
+   */
+  private async alone<T>(text: string, work: (throwIfAbandoned: () => void) => Promise<T>): Promise<T> {
     const loading = this.domUtils.showModalLoading(text, true);
     try {
       await this.autoSave.checkChanges();
@@ -581,14 +599,17 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
         await this.following;
       }
 
-      return await this.frame.runInOrder(() => work().finally(() => this.steps++));
+      return await this.frame.runInOrder(() => work(loading.throwIfAbandoned).finally(() => this.steps++));
+    } catch (error) {
+      loading.throwIfAbandoned();
+      throw error;
     } finally {
       loading.dismiss();
     }
   }
 
-  private async loadPage(page: number): Promise<void> {
-    this.showPage(await this.sitting!.getPage(page));
+  private async loadPage(page: number, throwIfAbandoned?: () => void): Promise<void> {
+    this.showPage(await this.sitting!.getPage(page, throwIfAbandoned));
   }
 
   private showPage(data: AddonModQuizPage): void {
@@ -611,9 +632,10 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     void this.sitting!.takeAlong();
   }
 
-  private async loadSummary(): Promise<void> {
+  private async loadSummary(throwIfAbandoned: () => void): Promise<void> {
     const { hasUnsent, lastSending } = this.sitting!;
     await this.loadNavigation();
+    throwIfAbandoned();
     this.showAnswers();
     if (hasUnsent) {
       void this.followAnswers(lastSending);
@@ -698,6 +720,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     if (sitting.isOvertaken) {
       void this.comeBack();
     }
+    void this.followAnswers(Promise.resolve(isSent));
 
     return isSent;
   }
