@@ -68,8 +68,9 @@ export class AddonModDataHelperProvider {
   hasClosedSince(
     { timeavailable }: AddonModDataAccessInfoRecord,
     { timeavailableto }: AddonModDataDatabaseRecord,
+    site = this.sites.getCurrentSite(),
   ): boolean {
-    return timeavailable && !!timeavailableto && timeavailableto <= this.time.timestamp();
+    return timeavailable && !!timeavailableto && timeavailableto <= this.time.timestamp(site);
   }
 
   /** Approves an entry, or takes that back. The user is told when it fails. */
