@@ -61,17 +61,19 @@ test('a second tab asks before it takes the data, and nothing that waited is los
 test('files that another tab is still storing stay until that is closed', async ({ app, signIn }) => {
   await signIn();
   const [account] = await (await findService(app, 'getSitesIds')).evaluate((sites) => sites.getSitesIds());
+  const second = await app.context().newPage();
+  await second.goto(app.url());
+  await expect(cover(second)).toBeVisible();
+  // The first tab has just started, too, and tidies up while it is alone.
   const files = await findService(app, 'clearTmpFolder');
   for (const folder of ['tmp', `offline/${account}/film`]) {
     await files.evaluate((service, path) => service.writeFile(path, 'film'), `${folder}/film.mov`);
   }
-  const second = await app.context().newPage();
   const left = async () => Object.keys(await second.evaluate(readFiles)).filter((path) => path.endsWith('film.mov'));
   const tidy = async () => {
     const store = await findService(second, 'tidyFiles');
     await store.evaluate((service, siteId) => service.tidyFiles(siteId), account);
   };
-  await second.goto(app.url());
   await useHere(second);
   await expect(second.getByRole('tab', { name: 'More' })).toBeVisible();
   await tidy();
