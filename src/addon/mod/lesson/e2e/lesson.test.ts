@@ -179,6 +179,37 @@ test('a lesson that went on in another tab of the main menu goes on from there w
   await expect.poll(() => retakes.at(-1)!.retake.steps).toHaveLength(3);
 });
 
+test('of a lesson that is open twice the page in front has the last word when the time is up', async ({
+  app,
+  site,
+  openCourse,
+  openFromMenu,
+}) => {
+  const name = 'Two minutes, as often as you like';
+  await app.setViewportSize({ width: 1280, height: 800 });
+  await app.clock.install();
+  await openCourse(COURSE);
+  await app.getByText(name).click();
+  await app.getByRole('button', { name: 'Start', exact: true }).click();
+  await player(app).getByRole('radio', { name: 'Green' }).check();
+  await expectKept(app);
+  await openFromMenu('Not sent yet');
+  await app.locator('page-core-mainmenu-unsent').getByRole('button', { name: 'Continue' }).click();
+  await player(app).getByRole('radio', { name: 'Red' }).check();
+  await expectKept(app);
+
+  // The older page hears of it first.
+  site.world.pass(121);
+  await app.clock.fastForward(121000);
+  await expect(player(app).getByText('Your attempt is over')).toBeVisible();
+  const { retakes, versions } = lessonNamed(site, name);
+  const red = versions[0][0].answers.find(({ text }) => text.includes('Red'))!;
+  await expect.poll(() => retakes.at(-1)!.retake.steps.map(({ answers }) => answers)).toEqual([[red.id]]);
+  await app.getByRole('tab').first().click();
+  await expect(player(app).getByText('Your attempt is over')).toBeVisible();
+  await expect(app.getByRole('alertdialog')).toHaveCount(0);
+});
+
 test('whoever goes on just as the site says that the attempt is over begins no new one', async ({
   app,
   site,

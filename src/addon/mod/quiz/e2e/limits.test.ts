@@ -1,5 +1,5 @@
 import { expect, test } from '../../../../testing/e2e';
-import { attemptsAt, findByName } from '../practice/quizzes';
+import { attemptsAt, findByName, finish } from '../practice/quizzes';
 import { AWKWARD, COURSE, begin, handIn, letAnswersAge, next, player, question } from './steps';
 
 test('what the application does not know is said before the attempt', async ({ app, openCourse }) => {
@@ -251,6 +251,37 @@ test('where the site gives time to hand in, an attempt whose time is up stays un
   expect(attempt.timefinish).toBe(0);
   await player(app).getByRole('button', { name: 'Hand in all and finish' }).click();
   await expect(app.getByText('Your grade: 6.67 out of 10')).toBeVisible();
+});
+
+test('when the time is up, nobody is left on a page that keeps nothing, or asks for what was done elsewhere', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  const { module } = findByName(site.world, 'Five minutes');
+  module.data.graceperiod = 3600;
+  await openCourse(COURSE);
+  await begin(app, 'Five minutes');
+  await app.getByRole('button', { name: 'Start attempt' }).click();
+  await expect(question(app, 2)).toBeVisible();
+  site.world.pass(295);
+  await next(app);
+  await expect(player(app).getByText('The time is up. Hand in your attempt now.')).toBeVisible();
+  finish(attemptsAt(site.world)[0], site.world.time);
+  await app.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
+  await expect(app.getByRole('alertdialog')).toContainText('This attempt is over already.');
+  await expect(player(app)).toHaveCount(0);
+  await app.getByRole('button', { name: 'OK' }).click();
+
+  await app.getByRole('button', { name: 'Start another attempt' }).click();
+  await app.getByRole('button', { name: 'Start attempt' }).click();
+  await expect(question(app, 2)).toBeVisible();
+  site.world.pass(292);
+  await next(app);
+  await question(app, 3).getByLabel('Answer').fill('2');
+  module.visible = false;
+  await expect(app.getByRole('alertdialog')).toContainText("You can't open this activity yet.");
+  await expect(player(app)).toHaveCount(0);
 });
 
 test('once a quiz is closed, its marks and its review are there without a refresh', async ({

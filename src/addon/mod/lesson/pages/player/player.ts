@@ -86,6 +86,12 @@ interface Opening extends AddonModLessonState {
  */
 type Phase = 'opening' | 'playing' | 'timeUp' | 'over' | 'review';
 
+/**
+ * In milliseconds: for so long a page that isn't shown leaves the end of the time to another one with the same attempt, which
+ * has what was written last. That one asks the site for more time first.
+ */
+const PRECEDENCE = 12000;
+
 /** Lets the user take a lesson, page by page. */
 @Component({
   selector: 'page-addon-mod-lesson-player',
@@ -363,7 +369,8 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
 
   /** What stands on the screen was written in time, so it goes along. */
   async timeUp(): Promise<void> {
-    if (this.phase !== 'playing' || this.isLeaving) {
+    const isBehind = !this.visibility.isShown && this.clock.now() < this.clock.end * 1000 + PRECEDENCE;
+    if (this.phase !== 'playing' || this.isLeaving || isBehind) {
       return;
     }
     this.phase = 'timeUp';
@@ -372,7 +379,12 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
       if (this.isPlaying && (await this.sitting!.hasMoreTime())) {
         this.phase = 'playing';
         this.clock.updateEnd({ timenow: this.clock.now(), endtime: this.sitting!.place.retake.endtime });
-      } else if (this.isPlaying) {
+        return;
+      }
+      if (await this.sitting!.isOvertaken()) {
+        await this.catchUp();
+      }
+      if (this.isPlaying) {
         await this.finishRetake(true);
         // Somebody was still typing.
         this.domUtils.showToast('core.timesup', true, 4000);
@@ -436,21 +448,22 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
   /** What is asked here may have been answered on another page. */
   private async comeBack(): Promise<void> {
     await this.frame.waitForWork();
-    if (!this.isPlaying || !(await this.sitting!.isOvertaken())) {
-      return;
+    if (this.isPlaying && (await this.sitting!.isOvertaken())) {
+      await this.alone(() => this.catchUp(), true);
     }
-    await this.alone(async () => {
-      if (this.isPlaying) {
-        const { count } = this.sitting!.place.retake;
-        const place = await this.sitting!.goOn();
-        if (place.end || place.retake.count !== count) {
-          if (this.questionForm.isOpen) {
-            await this.questionForm.discard();
-          }
-          await this.goOn(place);
+  }
+
+  private async catchUp(): Promise<void> {
+    if (this.isPlaying) {
+      const { count } = this.sitting!.place.retake;
+      const place = await this.sitting!.goOn();
+      if (place.end || place.retake.count !== count) {
+        if (this.questionForm.isOpen) {
+          await this.questionForm.discard();
         }
+        await this.goOn(place);
       }
-    }, true);
+    }
   }
 
   /** Goes where the last step has led. */

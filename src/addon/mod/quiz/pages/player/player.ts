@@ -363,6 +363,10 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
       });
     } catch (error) {
       this.fail(error);
+      if (timeUp && isRefusal(error) && !this.needsPassword) {
+        // Nothing that is typed from now on would be kept.
+        this.leave();
+      }
     }
   }
 
@@ -515,9 +519,11 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
    */
   private comeBack(sources: ('device' | 'site')[] = ['site']): Promise<void> {
     const { sitting, clock } = this;
-    const isOpen = this.showsQuestions || this.showSummary;
-    // Once the time is up, that is what the user hears of.
-    if (sitting && isOpen && !(clock.end && clock.now() >= clock.end * 1000)) {
+    const isOver = !!clock.end && clock.now() >= clock.end * 1000;
+    if (sitting && this.showSummary && isOver) {
+      void this.frame.runInOrder(() => this.followSummary(sitting)).catch(() => undefined);
+    } else if (sitting && (this.showsQuestions || this.showSummary) && !isOver) {
+      // Once the time is up, that is what the user hears of.
       this.following = this.following
         .then(() => this.follow(sitting, sources))
         .catch((error) => {
@@ -540,7 +546,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
       return;
     }
     if (this.showSummary) {
-      await this.loadNavigation();
+      await this.frame.runInOrder(() => this.followSummary(sitting));
     }
     for (const source of sources) {
       if (this.pressed.size) {
@@ -562,6 +568,18 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
           this.drawChanges(page, news);
         }
       });
+    }
+  }
+
+  /** The attempt may have been handed in on another page: then there is nothing left to do here. */
+  private async followSummary({ attempt }: AddonModQuizSitting): Promise<void> {
+    this.reloadNavigaton = true;
+    await this.loadNavigation();
+    const { ATTEMPT_FINISHED, ATTEMPT_ABANDONED } = AddonModQuizProvider;
+    const isOver = [ATTEMPT_FINISHED, ATTEMPT_ABANDONED].includes(attempt.state);
+    if (isOver && this.showSummary && !this.forceLeave) {
+      this.domUtils.showErrorModal('addon.mod_quiz.attemptover', true);
+      this.leave();
     }
   }
 
