@@ -371,15 +371,30 @@ test('a database that closes while somebody writes offline takes nothing more', 
   await expect(add).toBeHidden();
 });
 
-test('teachers go on in a closed database, also without a connection', async ({ app, site, openCourse }) => {
-  const { data } = site.world.getModules('data').find(({ name }) => name === 'Herbarium')!;
-  data.timeavailableto = site.world.time - 60;
-  await openCourse('Trees around us', 'ada');
-  await app.getByText('Herbarium', { exact: true }).click();
-  await expect(card(app, 'Ginkgo').first()).toBeVisible();
-  await app.context().setOffline(true);
-  await app.getByRole('button', { name: 'Add entry' }).click();
-  await form(app).getByLabel('Name', { exact: true }).fill('Lime');
-  await save(app);
-  await expect(card(app, 'Lime')).toContainText('Not sent yet');
-});
+for (const [when, seconds] of [
+  ['has closed', -60],
+  ['closes meanwhile', 3600],
+] as const) {
+  test(`teachers go on without a connection in a database that ${when}`, async ({ app, site, openCourse }) => {
+    await app.clock.install();
+    const { data } = site.world.getModules('data').find(({ name }) => name === 'Herbarium')!;
+    data.timeavailableto = site.world.time + seconds;
+    await openCourse('Trees around us', 'ada');
+    await app.getByText('Herbarium', { exact: true }).click();
+    await expect(card(app, 'Ginkgo').first()).toBeVisible();
+    await app.context().setOffline(true);
+    await app.clock.fastForward(3602000);
+    await app.getByRole('button', { name: 'Add entry' }).click();
+    await form(app).getByLabel('Name', { exact: true }).fill('Lime');
+    await save(app);
+    await expect(card(app, 'Lime')).toContainText('Not sent yet');
+
+    // The entry of a learner, in a group whose own list was never opened.
+    await card(app, 'Ginkgo').first().getByRole('button', { name: 'Edit' }).click();
+    await form(app).getByLabel('Name', { exact: true }).fill('Maidenhair');
+    // The form finds out a moment later whether it is too late.
+    await app.waitForTimeout(1500);
+    await save(app);
+    await expect(card(app, 'Maidenhair')).toContainText('Not sent yet');
+  });
+}

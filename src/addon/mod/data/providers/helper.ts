@@ -13,8 +13,8 @@ import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
 import type { AddonModDataMode } from '../fields/field-base';
 import type {
-  AddonModDataAccessInfoRecord,
   AddonModDataDatabaseRecord,
+  AddonModDataEntriesAnswer,
   AddonModDataEntryRecord,
   AddonModDataFieldRecord,
 } from '../server';
@@ -64,13 +64,16 @@ export class AddonModDataHelperProvider {
   private readonly time = inject(CoreTimeUtilsProvider);
   private readonly translate = inject(CoreTranslateProvider);
 
-  /** What the site has allowed while the database was open holds no more. Teachers go on with what it says later. */
+  /** What the site has allowed while the database was open holds no more, except for teachers: they go on. */
   hasClosedSince(
-    { timeavailable }: AddonModDataAccessInfoRecord,
+    { access, entries }: Pick<AddonModDataEntriesAnswer, 'access' | 'entries'>,
     { timeavailableto }: AddonModDataDatabaseRecord,
     site = this.sites.getCurrentSite(),
   ): boolean {
-    return timeavailable && !!timeavailableto && timeavailableto <= this.time.timestamp(site);
+    const teaches =
+      access.canapprove || entries.some(({ userid, canmanageentry }) => canmanageentry && userid !== site?.getUserId());
+
+    return access.timeavailable && !teaches && !!timeavailableto && timeavailableto <= this.time.timestamp(site);
   }
 
   /** Approves an entry, or takes that back. The user is told when it fails. */

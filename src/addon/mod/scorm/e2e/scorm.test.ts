@@ -105,7 +105,10 @@ test('without a connection a new attempt is played to its end, and sent after a 
 
   // The site has a new version by now, which isn't on the device.
   const { data }: { data: PracticeScorm } = site.world.getModules('scorm').find((module) => module.name === name)!;
-  data.scoes.forEach((sco) => (sco.launch = `new-${sco.launch}`));
+  data.organizations.forEach((organization) => (organization.identifier += '-2'));
+  data.scoes.forEach((sco) =>
+    Object.assign(sco, { launch: `new-${sco.launch}`, organization: `${sco.organization}-2` }),
+  );
   await app.getByRole('article').filter({ hasText: COURSE }).getByRole('button', { name: COURSE }).first().click();
   await app.getByText(name).click();
   await expect(app.getByText('You go on where you stopped.')).toBeVisible();

@@ -143,9 +143,9 @@ export class AddonModDataIndexComponent extends CoreCourseActivityIndexBaseCompo
   }
 
   get canAdd(): boolean {
-    const { access, database } = this.content.value ?? {};
+    const { value } = this.content;
 
-    return !!access?.canaddentry && !this.helper.hasClosedSince(access, database!);
+    return !!value?.access.canaddentry && !this.helper.hasClosedSince(value, value.database);
   }
 
   get foundRecordsData(): { num: number; max: number } {

@@ -89,15 +89,18 @@ export class AddonModDataEditPage {
       return this.delegate.getProblems(shown, values, (list) => this.editForm.filesOf(list));
     },
     describe: (path, theirs) => this.describe(path, theirs),
-    canStillSave: async ({ work: { databaseid, entryid, groupid }, siteId, preSets }) => {
-      const { module, courseId } = this.params;
+    canStillSave: async ({ work: { databaseid, entryid }, siteId, preSets }) => {
+      const { module, courseId, group = 0 } = this.params;
+      // The list that the user comes from is on the device. That of the entry's own group may not be.
+      const { groupInfo } = this.content.value ?? {};
+      const groupId = groupInfo ? this.groups.validateGroupId(group, groupInfo) : group;
       // Teachers go on after the end, also without a connection.
       const orStored = { ...preSets, emergencyCache: true };
-      const [data, fieldsArray, known, { access }] = await Promise.all([
+      const [data, fieldsArray, known, list] = await Promise.all([
         this.databases.getDatabase(courseId, module.id, siteId, orStored),
         this.databases.getFields(databaseid, siteId, orStored),
         entryid ? this.databases.getEntry(entryid, 0, siteId, orStored) : undefined,
-        this.databases.getEntries(databaseid, groupid, NO_SEARCH, siteId, orStored),
+        this.databases.getEntries(databaseid, groupId, NO_SEARCH, siteId, orStored),
       ]);
       // Another field draws the form anew, which would take the rest of a word that is being typed.
       await untilKeysRest();
@@ -107,7 +110,7 @@ export class AddonModDataEditPage {
         await this.begin(Object.assign(value, { data, fieldsArray, entry: known?.entry }), this.editForm.isLocked);
       }
 
-      return !this.helper.hasClosedSince(access, data) && (known ? known.entry.canmanageentry : access.canaddentry);
+      return !this.helper.hasClosedSince(list, data) && (known ? known.entry.canmanageentry : list.access.canaddentry);
     },
   });
 

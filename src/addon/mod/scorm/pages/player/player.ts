@@ -369,9 +369,13 @@ export class AddonModScormPlayerPage implements OnInit, OnDestroy {
 
   private showToc(): void {
     const { scoes, organizations } = this.opening.value!;
-    const wanted = this.params.organizationId ?? organizations[0]?.identifier;
+    const begun = scoes.find(({ id }) => this.attempt.scoes[id])?.organization;
+    // The screen behind may know a newer version of the package than the one on the device, with other organisations.
+    const wanted = [this.params.organizationId, begun].find((id) =>
+      organizations.some(({ identifier }) => identifier === id),
+    );
     // The open table of contents shows the same list.
-    this.toc.splice(0, this.toc.length, ...makeToc(scoes, wanted, this.attempt.scoes));
+    this.toc.splice(0, this.toc.length, ...makeToc(scoes, wanted ?? organizations[0]?.identifier, this.attempt.scoes));
     if (this.currentSco) {
       this.calculateNextAndPreviousSco(this.currentSco.id);
     }
