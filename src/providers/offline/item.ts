@@ -92,6 +92,8 @@ export interface CoreOfflineChange {
   syncId: number | string;
   /** The site has taken something, and `SETTLED` follows once the rest was sent. Screens ask the site only then. */
   isUnderWay?: boolean;
+  /** Whoever reads again because of this adds when that is done. Until then nobody can write. */
+  readings?: Promise<unknown>[];
 }
 
 /** What a feature can use while it sends a piece of work. */
