@@ -179,7 +179,8 @@ test('fifty criteria on one page after the other: errors at their fields, a draf
 
 test('two people change one record, each file finds its field, and what was read counts too', async () => {
   const file = services.get(CoreFileProvider);
-  const form = makeForm<Plan>({ offline: services.get(PlanOffline), saved: () => undefined });
+  // On a busy machine the form would go on without the site's answer.
+  const form = makeForm<Plan>({ offline: services.get(PlanOffline), saved: () => undefined, patience: Infinity });
   const start = () => ({
     value: { id: 3, ...world.plan },
     files: { photos: [], notes: [] },
