@@ -785,8 +785,10 @@ export class CoreForm<Work extends object, Answer = any> {
   private async returnToPage(): Promise<void> {
     const { record, noticedContent } = this;
     if (record && this.is('editing') && this.isDraftStored) {
-      const content = await record.readNews();
-      const isCurrent = record === this.record && this.is('editing') && noticedContent === this.describeContent();
+      const isUnchanged = (): boolean =>
+        record === this.record && this.is('editing') && noticedContent === this.describeContent();
+      const content = await record.readNews(isUnchanged);
+      const isCurrent = isUnchanged();
       if (isCurrent && record.isGone) {
         // A page that isn't on the screen can't close yet.
         if (this.visibility?.isShown ?? true) {

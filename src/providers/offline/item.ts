@@ -125,7 +125,7 @@ export interface CoreOfflineOptions {
   base?: CoreOfflineBase;
   /** The `takenAt` of the item that `base` comes from. What the site has taken since then takes its place. */
   knownAt?: number;
-  /** The `callid` of the version that its user has changed; empty if there was none. A newer one that waits stays. */
+  /** The `callid` of the version that its user has changed; empty if there was none. A newer one stays. */
   replaces?: string;
   /** The page with the form. */
   page?: CoreOfflineDraft['page'];
