@@ -416,6 +416,20 @@ describe('work that goes on elsewhere', () => {
     expect(form.value.title).toBe('Trio');
   });
 
+  test('who types while the form reads what another tab has saved is asked before that is replaced', async () => {
+    world.plan = { title: 'Choir', room: 'A' };
+    offline(true);
+    const form = await openPlan();
+    await type(form, { title: 'Half' });
+    await elsewhere(async () => {
+      const other = await openPlan();
+      other.value.title = 'Half and whole';
+      await other.save();
+    });
+    await type(form, { title: 'Half a' });
+    expect([await form.save(), form.problem?.message]).toEqual([false, 'core.form.theirs Half and whole']);
+  });
+
   test.each([
     ['saved', 'waits'],
     ['saved', 'is sent'],
