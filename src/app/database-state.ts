@@ -5,11 +5,12 @@ import {
   afterRenderEffect,
   computed,
   inject,
+  linkedSignal,
   signal,
   viewChild,
 } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
-import { distinctUntilChanged, filter, fromEvent, merge, switchMap, throttleTime, timer } from 'rxjs';
+import { distinctUntilChanged, filter, firstValueFrom, fromEvent, merge, switchMap, throttleTime, timer } from 'rxjs';
 
 import { CorePipesModule } from '.@pipes/pipes.module';
 import type { DatabaseFailure } from '@platform/database/protocol';
@@ -24,22 +25,26 @@ interface StateText {
   description: string;
   /** Without one there is nothing to do but to wait. */
   action?: string;
+  isBad?: boolean;
 }
 
 const TEXTS: Partial<Record<WebDatabasesState, StateText>> = {
   elsewhere: { title: 'core.openelsewhere', description: 'core.openelsewheredesc', action: 'core.usehere' },
   silent: { title: 'core.openelsewhere', description: 'core.openelsewheresilent' },
-  failed: { title: 'core.opendatabase', description: 'core.opendatabasedesc', action: 'core.tryagain' },
+  failed: { title: 'core.opendatabase', description: 'core.opendatabasedesc', action: 'core.tryagain', isBad: true },
 };
 
 const DAMAGED: StateText = {
   title: 'core.datadamaged',
   description: 'core.datadamageddesc',
   action: 'core.startafresh',
+  isBad: true,
 };
 
 /** When to look whether the other tab still has the data: one that is being closed keeps it for a moment. */
 const LOOKS_MS = [0, 300, 1000, 3000];
+/** How long nobody can write because a form still reads what the other tab has made of its text. */
+const LONGEST_READING_MS = 2000;
 const FULL_NOTICE_MS = 8000;
 const FULL_NOTICE_PAUSE_MS = 300000;
 
@@ -68,7 +73,11 @@ export class CoreDatabaseStateComponent {
       TEXTS[this.state()] ??
       (this.damaged() ? { ...DAMAGED, ...(this.isFull() && { description: 'core.errordiskfull' }) } : undefined),
   );
-  protected readonly isBad = computed(() => ['failed', 'ready'].includes(this.state()));
+  /** Stays until the dialog has closed. */
+  protected readonly lastText = linkedSignal<StateText | undefined, StateText | undefined>({
+    source: this.text,
+    computation: (text, before) => text ?? before?.value,
+  });
   protected readonly busy = signal(false);
 
   constructor() {
@@ -96,7 +105,7 @@ export class CoreDatabaseStateComponent {
     this.busy.set(true);
     if (this.state() === 'failed') {
       this.databases.retry();
-    } else if (this.state() === 'ready') {
+    } else if (this.state() === 'ready' && this.damaged()) {
       void this.startAfresh();
     } else {
       this.databases.takeOver();
@@ -124,15 +133,13 @@ export class CoreDatabaseStateComponent {
 
       return;
     }
-    dialog.close();
-
-    if (state === 'ready') {
-      if (this.wasReady) {
-        // What this page learns now has to be seen at once.
-        void this.zone.run(() => this.compareSessions());
-      }
-      this.wasReady = true;
+    if (state === 'ready' && this.wasReady) {
+      // What this page learns now has to be seen at once. The next letter would put the older text in its place.
+      void this.zone.run(() => this.compareSessions()).then(() => this.text() ?? dialog.close());
+    } else {
+      dialog.close();
     }
+    this.wasReady ||= state === 'ready';
   }
 
   /**
@@ -146,10 +153,12 @@ export class CoreDatabaseStateComponent {
     if (siteId !== this.sites.getCurrentSiteId()) {
       this.databases.reloadPage();
     } else if (siteId) {
-      const anything = { component: '', syncId: '' };
+      const readings: Promise<unknown>[] = [];
+      const anything = { component: '', syncId: '', readings };
       [CoreOfflineEvents.CHANGED, CoreOfflineEvents.SETTLED].forEach((name) =>
         this.events.trigger(name, anything, siteId),
       );
+      await Promise.race([Promise.allSettled(readings), firstValueFrom(timer(LONGEST_READING_MS))]);
     }
   }
 }

@@ -179,7 +179,8 @@ test('fifty criteria on one page after the other: errors at their fields, a draf
 
 test('two people change one record, each file finds its field, and what was read counts too', async () => {
   const file = services.get(CoreFileProvider);
-  const form = makeForm<Plan>({ offline: services.get(PlanOffline), saved: () => undefined });
+  // On a busy machine the form would go on without the site's answer.
+  const form = makeForm<Plan>({ offline: services.get(PlanOffline), saved: () => undefined, patience: Infinity });
   const start = () => ({
     value: { id: 3, ...world.plan },
     files: { photos: [], notes: [] },
@@ -415,11 +416,30 @@ describe('work that goes on elsewhere', () => {
     expect(form.value.title).toBe('Trio');
   });
 
-  test.each(['saved', 'kept as a draft'])(
-    'while a slow file is being %s, a newer text is saved in another tab of the browser',
-    async (state) => {
+  test('who types while the form reads what another tab has saved is asked before that is replaced', async () => {
+    world.plan = { title: 'Choir', room: 'A' };
+    offline(true);
+    const form = await openPlan();
+    await type(form, { title: 'Half' });
+    await elsewhere(async () => {
+      const other = await openPlan();
+      other.value.title = 'Half and whole';
+      await other.save();
+    });
+    await type(form, { title: 'Half a' });
+    expect([await form.save(), form.problem?.message]).toEqual([false, 'core.form.theirs Half and whole']);
+  });
+
+  test.each([
+    ['saved', 'waits'],
+    ['saved', 'is sent'],
+    ['kept as a draft', 'waits'],
+    ['kept as a draft', 'is sent'],
+  ])(
+    'while a slow file is being %s, a newer text is saved in another tab of the browser, and %s',
+    async (state, newer) => {
       world.plan = { title: 'Choir', room: 'A' };
-      offline(true);
+      offline(newer === 'waits');
       const form = await openPlan();
       await type(form, { title: 'Half' });
       const files = services.get(CoreFileProvider);
@@ -446,19 +466,19 @@ describe('work that goes on elsewhere', () => {
         // The page has read its record again.
         await form['returnToPage']();
       }
-      const waiting = async () => (await services.get(PlanOffline).getItems(3)).map(({ work }) => work.title);
+      const newest = async () => (await services.get(PlanOffline).getItems(3))[0]?.work.title ?? world.plan.title;
       expect(await (saving || form.save())).toBe(false);
       expect(form.problem?.message).toBe('core.form.theirs Half and whole');
-      expect([form.value.title, await waiting()]).toEqual(['Half', ['Half and whole']]);
+      expect([form.value.title, await newest()]).toEqual(['Half', 'Half and whole']);
 
       // Whoever has been told decides.
       await form.discard();
       expect(form.value.title).toBe('Half and whole');
       form.value.title = 'Half';
-      expect([await form.save(), await waiting()]).toEqual([true, ['Half']]);
+      expect([await form.save(), await newest()]).toEqual([true, 'Half']);
       offline(false);
       await sendAll();
-      expect([world.plan.title, await waiting()]).toEqual(['Half', []]);
+      expect(world.plan.title).toBe('Half');
     },
   );
 

@@ -161,15 +161,15 @@ export class CoreForm<Work extends object, Answer = any> {
     const guard = (): Promise<boolean> => this.mayLeave();
     const queueChanges = inject(CoreEventsProvider).on(
       CoreOfflineQueue.CHANGED,
-      ({ component }) => {
+      ({ component, readings = [] }) => {
         // The page may show an item as waiting that has been sent or refused meanwhile. While it is being saved, the
         // result comes with that.
         if (this.is('editing') && this.record?.isWaiting) {
-          void this.showResult();
+          readings.push(this.showResult());
         } else if (this.is('editing') && (this.record?.localId || !component)) {
           // In a dialog over the page the user may have given up or finished what stands here, and in another tab of the
           // browser also begun it.
-          void this.returnToPage();
+          readings.push(this.returnToPage());
         }
       },
       this.siteId,
@@ -785,8 +785,10 @@ export class CoreForm<Work extends object, Answer = any> {
   private async returnToPage(): Promise<void> {
     const { record, noticedContent } = this;
     if (record && this.is('editing') && this.isDraftStored) {
-      const content = await record.readNews();
-      const isCurrent = record === this.record && this.is('editing') && noticedContent === this.describeContent();
+      const isUnchanged = (): boolean =>
+        record === this.record && this.is('editing') && noticedContent === this.describeContent();
+      const content = await record.readNews(isUnchanged);
+      const isCurrent = isUnchanged();
       if (isCurrent && record.isGone) {
         // A page that isn't on the screen can't close yet.
         if (this.visibility?.isShown ?? true) {

@@ -115,8 +115,12 @@ export class CoreFormRecord<Work extends object> {
     });
   }
 
-  /** Gives what the form has to show in place of its content, because another form has changed the item. */
-  readNews(): Promise<CoreFormContent<Work> | undefined> {
+  /**
+   * Gives what the form has to show in place of its content, because another form has changed the item.
+   *
+   * @param canShow Tells when that was read whether the form can still show it. Otherwise the user knows nothing of it.
+   */
+  readNews(canShow: () => boolean): Promise<CoreFormContent<Work> | undefined> {
     return this.enqueue(async () => {
       const { start, localId, known } = this;
       await this.findItem();
@@ -127,7 +131,9 @@ export class CoreFormRecord<Work extends object> {
         await this.findNext();
       }
 
-      return this.isGone || isSame(this.stored, this.known) ? undefined : (this.takeStored() ?? this.savedContent);
+      return this.isGone || isSame(this.stored, this.known) || !canShow()
+        ? undefined
+        : (this.takeStored() ?? this.savedContent);
     });
   }
 
@@ -151,6 +157,7 @@ export class CoreFormRecord<Work extends object> {
   startFromSaved(): void {
     if (this.known && this.item) {
       this.known.version = this.item.callid;
+      this.adoptStoredBase();
     }
   }
 

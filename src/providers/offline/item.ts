@@ -92,6 +92,8 @@ export interface CoreOfflineChange {
   syncId: number | string;
   /** The site has taken something, and `SETTLED` follows once the rest was sent. Screens ask the site only then. */
   isUnderWay?: boolean;
+  /** Whoever reads again because of this adds when that is done. Until then nobody can write. */
+  readings?: Promise<unknown>[];
 }
 
 /** What a feature can use while it sends a piece of work. */
@@ -123,7 +125,7 @@ export interface CoreOfflineOptions {
   base?: CoreOfflineBase;
   /** The `takenAt` of the item that `base` comes from. What the site has taken since then takes its place. */
   knownAt?: number;
-  /** The `callid` of the version that its user has changed; empty if there was none. A newer one that waits stays. */
+  /** The `callid` of the version that its user has changed; empty if there was none. A newer one stays. */
   replaces?: string;
   /** The page with the form. */
   page?: CoreOfflineDraft['page'];

@@ -203,11 +203,11 @@ export class OfflineRows {
   }
 
   /**
-   * @param replaces The version that was changed. If a newer one waits by now, that stays.
+   * @param replaces The version that was changed. If a newer one was saved by now, that stays.
    * @returns False when there is no such row any more, or a newer version.
    */
   async change(id: number, work: OfflineWork, knownAt?: number, replaces: string | null = null): Promise<boolean> {
-    const isNewer = 'saved = 1 AND removed = 0 AND callid != coalesce(?, callid)';
+    const isNewer = '(saved = 1 OR earlier IS NOT NULL) AND removed = 0 AND callid != coalesce(?, callid)';
     const [sql, params] = changed(work, `id = ? AND NOT (${isNewer})`, [id, replaces], knownAt);
 
     return !!(await this.db.execute(sql, params)).rowsAffected;

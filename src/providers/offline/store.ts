@@ -200,7 +200,11 @@ export class CoreOfflineStore {
       } else if (!localId || !(await rows.change(-localId, row, knownAt, replaces))) {
         const [newer] = localId ? await rows.get({ id: -localId }) : [];
         if (newer) {
-          const { name, text } = await this.describe({ ...toItem(newer, siteId, work.format), problem: undefined });
+          const { name, text } = await this.describe({
+            ...toItem(newer, siteId, work.format),
+            problem: undefined,
+            draft: undefined,
+          });
           const message = `${this.translate.instant('core.form.theirs')} ${this.filters.plain(text || name)}`;
           throw new CoreWSError('savedelsewhere', message);
         }

@@ -115,7 +115,10 @@ test('a reply that is finished in another tab is there once, and the first tab b
     await tab.getByRole('button', { name: 'Post to forum' }).filter({ visible: true }).click();
     await expect(shown(tab)).toHaveCount(0);
   };
-  const useHere = (tab: Page) => tab.getByRole('button', { name: 'Use it here' }).click();
+  const useHere = async (tab: Page): Promise<void> => {
+    await tab.getByRole('button', { name: 'Use it here' }).click();
+    await expect(tab.getByRole('button', { name: 'Use it here' })).toBeHidden();
+  };
   await openCourse(COURSE);
   await open(app, FORUM);
   await open(app, SALT);
@@ -140,6 +143,14 @@ test('a reply that is finished in another tab is there once, and the first tab b
   await second.getByRole('tab', { name: 'More' }).click();
   await second.getByRole('button', { name: 'Not sent yet' }).click();
   await open(second, 'Continue');
+  await shown(second).fill('Reply, and more');
+  await expectKept(second);
+  // Whoever types on at once doesn't bring back the older text.
+  await app.getByRole('button', { name: 'Use it here' }).click();
+  await app.keyboard.type('?'.repeat(20), { delay: 15 });
+  await expect(shown(app)).toContainText('Reply, and more');
+  await expectKept(app);
+  await useHere(second);
   await finish(second, 'Reply 2');
   await useHere(app);
   await expect(shown(app)).toHaveText('');
@@ -156,7 +167,6 @@ test('a reply that is finished in another tab is there once, and the first tab b
   await app.context().setOffline(false);
   await expect.poll(replies).toEqual(['Reply 1', 'Reply 2', 'Reply 3']);
   await useHere(app);
-  await expect(app.getByRole('button', { name: 'Use it here' })).toBeHidden();
   // Whoever is correcting it goes on with the post.
   await finish(app, 'Reply 3, corrected');
   await expect(post(app, 'Reply 3').getByText('Not sent yet')).toHaveCount(0);
