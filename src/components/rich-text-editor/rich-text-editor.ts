@@ -288,8 +288,8 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
         .forEach((picture) => void this.showFile(picture));
       this.areaChanged();
     }
-    const countPictures = (source = ''): number => source.split(/<img\b/i).length;
-    if (countPictures(html) > countPictures(markup) || (!markup && data?.files.length)) {
+    const countFiles = (source = ''): number => source.split(/<(?:img|video|audio)\b/i).length;
+    if (countFiles(html) > countFiles(markup) || (!markup && data?.files.length)) {
       this.domUtils.showToast('core.editor.nofiles', true, 4000);
     }
   }
