@@ -8,6 +8,6 @@ export function toPlainDigits(text: string): string {
       .replace(/[٫．]/g, '.')
       .replace(/[،，]/g, ',')
       // Formulas and word processors have other signs for a minus. Between figures they mean something else.
-      .replace(/(^\s*|\de)[\u2010-\u2013\u2212\uff0d]/i, '$1-')
+      .replace(/(^\s*|\de)[\u2010-\u2013\u2212\uff0d]/gi, '$1-')
   );
 }

@@ -25,7 +25,7 @@ it.each([
   ['numerical', '٩٩٫٨', '99.8'],
   ['calculated', '۱٬۲۳۴', '1234'],
   ['numerical', '\u200e−３،５', '-3,5'],
-  ['numerical', '1.6E−19', '1.6E-19'],
+  ['numerical', '−1.6E−19', '-1.6E-19'],
   ['numerical', '5 m s−1', '5 m s−1'],
   ['multianswer', '٣٫٥', '3.5'],
   ['multianswer', '–٣', '-3'],

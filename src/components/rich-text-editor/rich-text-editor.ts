@@ -279,15 +279,35 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
     const markup = html ? cleanPasted(html, this.given) : text ? textToMarkup(text) : '';
     if (markup) {
       this.prepareCommands();
+      if (markup.startsWith('<p>')) {
+        this.leaveEmptied();
+      }
       document.execCommand('insertHTML', false, holdTogether(markup));
       this.editor.nativeElement
         .querySelectorAll(`img:not([${SITE_ADDRESS}])`)
         .forEach((picture) => void this.showFile(picture));
       this.areaChanged();
     }
-    const countPictures = (source = ''): number => source.split(/<img\b/i).length;
-    if (countPictures(html) > countPictures(markup) || (!markup && data?.files.length)) {
+    const countFiles = (source = ''): number => source.split(/<(?:img|video|audio)\b/i).length;
+    if (countFiles(html) > countFiles(markup) || (!markup && data?.files.length)) {
       this.domUtils.showToast('core.editor.nofiles', true, 4000);
+    }
+  }
+
+  /** When the whole text is replaced, its first heading or list would stay, and take up all of the new one. */
+  private leaveEmptied(): void {
+    const area = this.editor.nativeElement;
+    const selection = document.getSelection()!;
+    const lettersOf = (text: string): string => text.replace(/\s/g, '');
+    if (area.firstElementChild?.tagName === 'P' || lettersOf(`${selection}`) !== lettersOf(area.innerText)) {
+      return;
+    }
+    if (!selection.isCollapsed) {
+      document.execCommand('delete');
+    }
+    if (isEmptyText(area)) {
+      document.execCommand('outdent');
+      document.execCommand('formatBlock', false, '<p>');
     }
   }
 

@@ -69,6 +69,7 @@ export class CoreTextElements {
 
   constructor() {
     ['copy', 'cut'].forEach((name) => document.addEventListener(name, copyWithoutKeys));
+    document.addEventListener('dragstart', dragWithoutKeys);
     inject(CoreAppProvider).onlineChanges.subscribe((isOnline) => isOnline && loadMissing());
     inject(CoreEventsProvider).on(CoreEventsProvider.REFRESHED, () => {
       loadMissing();
@@ -285,14 +286,41 @@ export class CoreTextElements {
   }
 }
 
-/** What is copied goes to other programs, too. With the key of a picture, their readers could open all files of the user. */
+/**
+ * What is copied goes to other programs, too. With the key of a picture or a film, their readers could open all files of
+ * the user.
+ */
 function copyWithoutKeys(): void {
-  for (const picture of document.querySelectorAll<HTMLImageElement>('img[src*="filekey="]')) {
-    if (getSelection()?.containsNode(picture)) {
-      const { src } = picture;
-      picture.src = forgetFileKeys(src);
-      // By then the browser has read the selection.
-      setTimeout(() => (picture.src = src));
+  // A frame would load its page again.
+  for (const element of document.querySelectorAll(':is([src*="filekey="], [poster*="filekey="]):not(iframe)')) {
+    if (!getSelection()?.containsNode(element)) {
+      continue;
+    }
+    const media = element as HTMLMediaElement;
+    const { currentTime, paused } = media;
+    const addresses = Array.from(element.attributes, ({ name, value }) => [name, value]).filter(([, value]) =>
+      value.includes('filekey='),
+    );
+    addresses.forEach(([name, address]) => element.setAttribute(name, forgetFileKeys(address)));
+    // By then the browser has read the selection.
+    setTimeout(() => {
+      addresses.forEach(([name, address]) => element.setAttribute(name, address));
+      if (currentTime) {
+        // A film that gets an address begins anew.
+        media.currentTime = currentTime;
+        void (paused || media.play());
+      }
+    });
+  }
+}
+
+function dragWithoutKeys({ dataTransfer, target }: DragEvent): void {
+  const element = target instanceof HTMLElement ? target : (target as Node).parentElement;
+  // Within an editor the browser moves a picture as it is shown there.
+  for (const type of element?.isContentEditable ? [] : (dataTransfer?.types ?? [])) {
+    const data = dataTransfer!.getData(type);
+    if (data.includes('filekey=')) {
+      dataTransfer!.setData(type, forgetFileKeys(data));
     }
   }
 }

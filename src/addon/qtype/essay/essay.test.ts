@@ -41,3 +41,11 @@ it.each([
 ])('a box that takes nothing more is the text of the answer: %s', (area, answer) => {
   expect(prepare(`<div class="answer">${area}</div>`)).toMatchObject({ textarea: undefined, answer });
 });
+
+it.each([
+  ['https://learn.example.org/pluginfile/mod_page/cell.png', false],
+  ['pluginfile:/cell.png', true],
+])('only an answer with files of its own is closed: %s', (address, hasDraftFiles) => {
+  const answer = `<div class="answer"><textarea>&lt;img src="${address}"&gt;</textarea></div>`;
+  expect(prepare(answer)).toMatchObject({ hasDraftFiles });
+});

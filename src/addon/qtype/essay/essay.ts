@@ -50,7 +50,8 @@ export class AddonQtypeEssayComponent extends CoreQuestionBaseComponent {
     question.formatInput = format ? { name: format.name, value: format.value } : undefined;
     question.isMonospaced = !!classList?.contains('monospaced');
     question.isPlainText = question.isMonospaced || !!classList?.contains('plain');
-    question.hasDraftFiles = !question.isPlainText && /draftfile|pluginfile/i.test(textarea?.value ?? '');
+    // A picture that was pasted from a course lies there, and stays.
+    question.hasDraftFiles = !question.isPlainText && /draftfile|pluginfile:/i.test(textarea?.value ?? '');
     question.allowsAttachments = !!attachments && this.questionHelper.getPrefix(question) !== undefined;
     question.attachments = Array.from(attachments?.querySelectorAll('a') ?? [], ({ href, textContent }) => ({
       fileurl: href,

@@ -28,10 +28,13 @@ test('a new user writes about herself with headings, lists and a pasted text', a
   const button = (name: string) => page.getByRole('toolbar', { name: 'Formatting' }).getByRole('button', { name });
 
   await editor.click();
+  await paste(app, '<h2>A title</h2><p>A text</p>');
+  await app.keyboard.press('ControlOrMeta+a');
   const start = Date.now();
   await paste(app, '<p>A <b>long</b> text</p>'.repeat(900));
   expect(Date.now() - start, 'the page stands still').toBeLessThan(10000);
   await expect(editor.getByRole('paragraph')).toHaveCount(900);
+  await expect(editor.getByRole('heading')).toHaveCount(0);
   await app.keyboard.press('ControlOrMeta+a');
   await app.keyboard.press('Backspace');
   await app.keyboard.type('I like ');
