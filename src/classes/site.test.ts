@@ -403,6 +403,19 @@ describe('CoreSite', () => {
     expect(expired).toHaveBeenCalledOnce();
   });
 
+  it('repeats a call that was refused only after the user had signed in again', async () => {
+    server.tokens.clear();
+    server.faults.set(INFO, { kind: 'late', ms: 200 });
+    const late = site.call(INFO);
+    await vi.waitFor(() => expect(server.calls).toEqual([INFO]));
+
+    const sites = services.get(CoreSitesProvider);
+    const { token } = await sites.getUserToken(server.url, 'mina', 'practice');
+    await sites.updateSiteToken(site.getURL(), 'mina', token);
+    site.noteRenewal();
+    expect(await late).toMatchObject({ username: 'mina' });
+  });
+
   it('stores nothing for an account that has been deleted meanwhile', async () => {
     server.faults.set(INFO, { kind: 'late', ms: 50 });
     const late = site.read(INFO);

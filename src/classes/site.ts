@@ -7,7 +7,7 @@ import type { CoreSiteBrowser, CoreSiteWindow } from '@providers/site-browser';
 import type { CoreSiteClocks } from '@providers/site-clocks';
 import type { CoreUploadOptions, CoreWSProvider } from '@providers/ws';
 
-import { CoreFileErrorCode, CoreWSError, SESSION_ERRORS, isRefusal } from './errors';
+import { CoreFileErrorCode, CoreWSError, SESSION_ERRORS, isRefusal, needsUser } from './errors';
 import { dropNull } from './missing';
 import type { CoreParams } from './params';
 import type {
@@ -82,6 +82,8 @@ export class CoreSite {
 
   private readonly siteUrl: string;
   private loggedOut: boolean;
+  /** When the user last did what the site had asked for, such as signing in again, by `performance.now()`. */
+  private renewedAt = 0;
   private readonly db: SQLiteDB;
   private readonly cache: CoreSiteCache;
   private readonly people: CoreSitePeople;
@@ -191,6 +193,11 @@ export class CoreSite {
 
   setLoggedOut(loggedOut: boolean): void {
     this.loggedOut = loggedOut;
+  }
+
+  /** The site takes calls of the account again, also those that it has refused since they were sent. */
+  noteRenewal(): void {
+    this.renewedAt = performance.now();
   }
 
   wsAvailable(name: ServerFunctionName): boolean {
@@ -597,11 +604,8 @@ export class CoreSite {
     return address;
   }
 
-  private async sendCall(
-    name: string,
-    data: object,
-    { timeout, callid, original }: CoreSiteCallOptions,
-  ): Promise<unknown> {
+  private async sendCall(name: string, data: object, options: CoreSiteCallOptions): Promise<unknown> {
+    const { timeout, callid, original } = options;
     const { token } = this;
     const askedAt = performance.now();
     try {
@@ -612,6 +616,9 @@ export class CoreSite {
 
       return answer;
     } catch (error) {
+      if (needsUser(error) && askedAt < this.renewedAt) {
+        return this.sendCall(name, data, options);
+      }
       this.treatSessionError(error, token);
       throw error;
     }

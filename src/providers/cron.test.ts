@@ -139,6 +139,20 @@ describe('CoreCronDelegate', () => {
     expect([sync, fetch].map((task) => task.mock.calls.length)).toEqual([4, 1]);
   });
 
+  it('sends again what was refused before the user has signed in, though other work was still under way then', async () => {
+    let finish!: () => void;
+    const sync = vi.fn(() => new Promise<void>((resolve) => (finish = resolve)));
+    cron.registerHandler({ name: 'sync', isSync: true, execute: sync });
+    await pass(1);
+    services.get(CoreEventsProvider).trigger(CoreEventsProvider.SESSION_RENEWED, {}, 'a');
+    finish();
+    await pass(1);
+    expect(sync).toHaveBeenCalledTimes(2);
+    finish();
+    await pass(2);
+    expect(sync).toHaveBeenCalledTimes(2);
+  });
+
   it('sends offline work while nobody is signed in, and does nothing else then', async () => {
     const sync = vi.fn(async () => undefined);
     const other = vi.fn(async () => undefined);

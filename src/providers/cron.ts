@@ -205,6 +205,8 @@ export class CoreCronDelegate extends CoreDelegate<CoreCronHandler> {
       await this.running.get(key)!.catch(() => undefined);
     }
 
+    // A session or a connection that comes meanwhile finds nothing done.
+    const { done } = this;
     const run = (async () => task.execute(siteId))();
     this.running.set(key, run);
 
@@ -212,11 +214,11 @@ export class CoreCronDelegate extends CoreDelegate<CoreCronHandler> {
       await run;
       this.failedAt.delete(name);
       if (!siteId) {
-        this.done.add(name);
+        done.add(name);
         await this.db.insertRecord(CRON_TABLE.name, { id: name, value: Date.now() });
       }
     } catch (error) {
-      this.done.add(name);
+      done.add(name);
       this.failedAt.set(name, Date.now());
       throw error;
     } finally {

@@ -106,6 +106,16 @@ describe('a loader', () => {
     expect(loader).toMatchObject({ value: 'here', error: undefined });
   });
 
+  it('asks again after a new login, also for what has half loaded: some of it may have been refused', async () => {
+    void loader.load();
+    services.get(CoreEventsProvider).trigger(CoreEventsProvider.SESSION_RENEWED, {}, loader.siteId);
+    asked[0].answer('half');
+    await settle();
+    asked[1].answer('whole');
+    await settle();
+    expect(loader.value).toBe('whole');
+  });
+
   it('drops what was asked for another filter', async () => {
     void loader.load();
     void loader.restart();

@@ -209,7 +209,7 @@ export class CoreLoader<T, Choices = unknown, Answer = T, Load extends CoreLoad<
     const reloadStored = (): void => void (this.loaded && this.reloadWhenSeen(false, this.preSets));
     const observers = [
       // It may be old, too, when it was loaded after the session had ended, and the site may have refused parts of it.
-      events.on(CoreEventsProvider.SESSION_RENEWED, () => this.loaded && void this.reload(), this.siteId),
+      events.on(CoreEventsProvider.SESSION_RENEWED, () => this.lastRequest && void this.reload(), this.siteId),
       events.on(CoreEventsProvider.SITE_ANSWERS_AGAIN, () => this.reloadAfterSilence(), this.siteId),
       events.on(
         CoreOfflineEvents.CHANGED,

@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 
 import type { CoreMainMenuHandlerData } from '@core/mainmenu/providers/delegate';
 import { CorePushNotificationsProvider } from '@core/pushnotifications/providers/pushnotifications';
+import { CoreEventsProvider } from '@providers/events';
 import { CoreFeaturesProvider } from '@providers/features';
 import { CoreSitesProvider } from '@providers/sites';
 import { PracticeSite } from '@site/server';
@@ -54,4 +55,15 @@ test('the menu counts what is unread: when something comes, is read here or else
   await signIn('omar');
   await shows(3);
   expect(updateCounter).toHaveBeenLastCalledWith('AddonNotifications', 3, sites.getCurrentSiteId());
+
+  // Until the user has agreed to the policy, the site says nothing.
+  tell('ada');
+  const ada = site.world.getUser('ada')!;
+  ada.mustAcceptPolicy = true;
+  await signIn('ada');
+  await badge.check();
+  await shows(undefined);
+  ada.mustAcceptPolicy = false;
+  services.get(CoreEventsProvider).trigger(CoreEventsProvider.SESSION_RENEWED, {}, sites.getCurrentSiteId());
+  await shows(1);
 });

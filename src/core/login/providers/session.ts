@@ -81,6 +81,7 @@ export class CoreLoginSessionProvider {
       });
       await this.navigator.openModal('CoreLoginGatePage', { page, params }, { stays: true }, injector);
       if (siteId === this.sites.getCurrentSiteId()) {
+        this.sites.getCurrentSite()!.noteRenewal();
         this.events.trigger(CoreEventsProvider.SESSION_RENEWED, {}, siteId);
       }
     }

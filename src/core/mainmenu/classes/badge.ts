@@ -33,7 +33,10 @@ export abstract class CoreMainMenuBadge {
     changes: CoreSiteEvent<any>[],
   ) {
     const events = inject(CoreEventsProvider);
-    changes.forEach((name) => events.on(name, ({ siteId }) => void this.update(siteId)));
+    // What the site wanted of the user first may have kept it from giving any number.
+    [...changes, CoreEventsProvider.SESSION_RENEWED].forEach((name) =>
+      events.on(name, ({ siteId }) => void this.update(siteId)),
+    );
     events.on(CoreEventsProvider.LOGIN, ({ siteId }) => this.follow(this.entry, siteId));
     events.on(CoreEventsProvider.LOGOUT, () => (this.siteId = ''));
     inject(CorePushNotificationsDelegate)

@@ -36,6 +36,13 @@ test('an application that stays open notices what the site has switched off, and
   site['missingFunctions'].add('core_notifications_get_notifications');
   await app.clock.fastForward('02:00:00');
   await expect(notifications).toBeHidden();
+  // Even where it is being written.
+  site['missingFunctions'].add('core_calendar_get_month');
+  site.calls.length = 0;
+  await expect(async () => {
+    await app.clock.fastForward('02:00:00');
+    await expect.poll(() => site.calls, { timeout: 1000 }).toContain('core_site_get_info');
+  }).toPass();
   await expect(name).toBeFocused();
   await name.pressSequentially(' at six');
   await expect(name).toHaveValue('Rehearsal at six');

@@ -54,7 +54,8 @@ export class CoreMainMenuPage implements OnInit, OnDestroy {
   private readonly events = inject(CoreEventsProvider);
   private readonly mainMenu = inject(CoreMainMenuProvider);
   private readonly params = inject(CoreNavParams<'CoreMainMenuPage'>);
-  private readonly siteId = inject(CoreSitesProvider).getCurrentSiteId();
+  private readonly sites = inject(CoreSitesProvider);
+  private readonly siteId = this.sites.getCurrentSiteId();
 
   private readonly mainMenuId = this.app.getMainMenuId();
   private entries: CoreMainMenuHandlerData[] = [];
@@ -64,8 +65,12 @@ export class CoreMainMenuPage implements OnInit, OnDestroy {
   private networkTimer?: ReturnType<typeof setTimeout>;
 
   private readonly handlersSubscription = this.delegate.getHandlers().subscribe((handlers) => {
-    this.entries = handlers;
-    this.updateTabs();
+    // The site may switch off where the user is writing. The tab goes with later news, once the user has left it.
+    const isNeeded = this.handlers.some((entry) => this.isOpen(entry) && !handlers.includes(entry));
+    if (!isNeeded || this.siteId !== this.sites.getCurrentSiteId()) {
+      this.entries = handlers;
+      this.updateTabs();
+    }
   });
   private readonly redirectObserver = this.events.on(
     CoreEventsProvider.LOAD_PAGE_MAIN_MENU,
@@ -97,6 +102,12 @@ export class CoreMainMenuPage implements OnInit, OnDestroy {
     this.networkSubscription.unsubscribe();
     clearTimeout(this.networkTimer);
     this.app.setMainMenuOpen(this.mainMenuId, false);
+  }
+
+  private isOpen({ page, pageParams }: CoreMainMenuHandlerData): boolean {
+    const tab = this.tabBar?.selected;
+
+    return tab?.root === page && (!pageParams || tab.rootParams === pageParams);
   }
 
   private updateTabs(): void {
