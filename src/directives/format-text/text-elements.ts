@@ -68,7 +68,7 @@ export class CoreTextElements {
   );
 
   constructor() {
-    ['copy', 'cut'].forEach((name) => document.addEventListener(name, copyWithoutKeys));
+    (['copy', 'cut'] as const).forEach((name) => document.addEventListener(name, copyWithoutKeys));
     document.addEventListener('dragstart', dragWithoutKeys);
     inject(CoreAppProvider).onlineChanges.subscribe((isOnline) => isOnline && loadMissing());
     inject(CoreEventsProvider).on(CoreEventsProvider.REFRESHED, () => {
@@ -290,27 +290,20 @@ export class CoreTextElements {
  * What is copied goes to other programs, too. With the key of a picture or a film, their readers could open all files of
  * the user.
  */
-function copyWithoutKeys(): void {
-  // A frame would load its page again.
-  for (const element of document.querySelectorAll(':is([src*="filekey="], [poster*="filekey="]):not(iframe)')) {
-    if (!getSelection()?.containsNode(element)) {
-      continue;
+function copyWithoutKeys(event: ClipboardEvent): void {
+  const selection = getSelection();
+  // Nothing in it loads or plays.
+  const copy = document.createElement('template');
+  if (selection?.rangeCount) {
+    copy.content.append(selection.getRangeAt(0).cloneContents());
+  }
+  if (copy.innerHTML.includes('filekey=')) {
+    event.preventDefault();
+    event.clipboardData!.setData('text/html', forgetFileKeys(copy.innerHTML));
+    event.clipboardData!.setData('text/plain', `${selection}`);
+    if (event.type === 'cut') {
+      document.execCommand('delete');
     }
-    const media = element as HTMLMediaElement;
-    const { currentTime, paused } = media;
-    const addresses = Array.from(element.attributes, ({ name, value }) => [name, value]).filter(([, value]) =>
-      value.includes('filekey='),
-    );
-    addresses.forEach(([name, address]) => element.setAttribute(name, forgetFileKeys(address)));
-    // By then the browser has read the selection.
-    setTimeout(() => {
-      addresses.forEach(([name, address]) => element.setAttribute(name, address));
-      if (currentTime) {
-        // A film that gets an address begins anew.
-        media.currentTime = currentTime;
-        void (paused || media.play());
-      }
-    });
   }
 }
 
