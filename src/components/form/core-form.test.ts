@@ -855,3 +855,26 @@ test('when the end passes in an open form, only the site can say that it still t
   await vi.waitFor(() => expect(form.canSave).toBe(false));
   wakeUp();
 });
+
+test('what was saved in time gets to the site in time, though its writer goes on', async () => {
+  const app = services.get(CoreAppProvider);
+  const form = makeForm<Plan>({ offline: services.get(PlanOffline), saved: () => undefined });
+  const until = services.get(CoreTimeUtilsProvider).timestamp() + 600;
+  await form.begin({ value: { id: 9, title: '', room: '' }, until });
+  app.isOnline = () => false;
+  form.value.title = 'In time';
+  await form.save();
+  app.isOnline = () => true;
+  form.value.title = 'In time, and more';
+  form.noticeChanges();
+  await services.get(CoreOfflineQueue).sendAll(form.siteId);
+  expect(world.plan.title).not.toBe('In time');
+
+  const goBack = passTime(550000);
+  form.value.title = 'In time, and much more';
+  form.noticeChanges();
+  await vi.waitFor(() => expect(world.plan.title).toBe('In time'));
+  expect(await form.save()).toBe(true);
+  expect(world.plan.title).toBe('In time, and much more');
+  goBack();
+});

@@ -25,6 +25,8 @@ import { type CoreFormContent, CoreFormRecord, type CoreFormStart, flatten } fro
 const DRAFT_DELAY = 150;
 /** How close the second press of "Save" may follow, by somebody who can't have read yet what the first has led to. */
 const DOUBLE_CLICK = 500;
+/** How long before the end nothing that was saved is kept back any more, in seconds. */
+const LAST_CALL = 120;
 /** How long the form waits before it tries again to store what the device could not keep, in milliseconds. */
 const RETRY_DELAY = 2000;
 
@@ -308,6 +310,7 @@ export class CoreForm<Work extends object, Answer = any> {
     this.record = record;
     this.origins.clear();
     this.isLocked = !!start.isLocked;
+        this.holdItem();
     this.showAsSaved(record.savedContent);
     await leaving;
     const stored = await this.readStored(record);
@@ -336,7 +339,7 @@ export class CoreForm<Work extends object, Answer = any> {
   /** When the page doesn't say whether the form is locked, the site is asked about work that is late or was refused. */
   private lockFor({ isLocked, until = 0 }: CoreFormStart<Work>): void {
     this.until = until;
-    this.aging.setTimes([until]);
+    this.aging.setTimes([until - LAST_CALL, until]);
     this.aging.markAsRead();
     if (isLocked === undefined && (this.isLate || this.record!.item?.isRefused)) {
       void this.lockIfOver();
@@ -601,11 +604,12 @@ export class CoreForm<Work extends object, Answer = any> {
 
   /**
    * Keeps the queue from sending an item while the user is changing it. An open form without changes doesn't hold the
-   * item back, since a page may stay open for days.
+   * item back, since a page may stay open for days. What was saved in time has to be there in time.
    */
   private holdItem(): void {
-    const { record } = this;
-    if (this.isOnScreen && record?.isWaiting && this.isChanged && !this.isLocked) {
+    const { record, until } = this;
+    const isLastCall = !!until && until - LAST_CALL <= this.time.timestamp();
+    if (this.isOnScreen && record?.isWaiting && this.isChanged && !this.isLocked && !isLastCall) {
       this.releaseItem ??= this.queue.hold(record.item!);
     } else {
       this.releaseItem?.();
@@ -697,6 +701,7 @@ export class CoreForm<Work extends object, Answer = any> {
       const wasLocked = this.isLocked;
       await this.lockIfOver();
       // The message may stand far above the line that is being written.
+    this.holdItem();
       this.refusals += Number(this.isLocked && !wasLocked);
     }
   }
