@@ -183,6 +183,8 @@ export class CoreForm<Work extends object, Answer = any> {
     const changes = this.visibility?.changes.subscribe((isShown) =>
       isShown ? void this.returnToPage() : storeAndHold(),
     );
+    // Not every page is read again while somebody writes in it, and the user may have got more time.
+    const connections = this.app.onlineChanges.subscribe((isOnline) => isOnline && void this.lockWhenLate());
     this.visibility?.guards.add(guard);
     this.zone.runOutsideAngular(() => {
       // A phone may end an application in the background without telling it.
@@ -193,6 +195,7 @@ export class CoreForm<Work extends object, Answer = any> {
       document.removeEventListener('visibilitychange', storeAndHold);
       removeEventListener('beforeunload', warnOfLoss);
       changes?.unsubscribe();
+      connections.unsubscribe();
       queueChanges.off();
       forms.delete(showsItem);
       this.visibility?.guards.delete(guard);
@@ -219,6 +222,11 @@ export class CoreForm<Work extends object, Answer = any> {
   /** Whether a page with a save button of its own shows that button. */
   get canSave(): boolean {
     return this.isOpen && !this.isLocked;
+  }
+
+  /** The end has passed, and the site hasn't said that the user has more time. */
+  get isLate(): boolean {
+    return !!this.until && this.until < this.time.timestamp();
   }
 
   get isSaving(): boolean {
@@ -302,6 +310,7 @@ export class CoreForm<Work extends object, Answer = any> {
           this.mergeServerChange(start);
         }
         this.lockFor(start);
+        this.holdItem();
       }
 
       return;
@@ -310,7 +319,7 @@ export class CoreForm<Work extends object, Answer = any> {
     this.record = record;
     this.origins.clear();
     this.isLocked = !!start.isLocked;
-        this.holdItem();
+    this.until = start.until ?? 0;
     this.showAsSaved(record.savedContent);
     await leaving;
     const stored = await this.readStored(record);
@@ -690,18 +699,14 @@ export class CoreForm<Work extends object, Answer = any> {
     }
   }
 
-  private get isLate(): boolean {
-    return !!this.until && this.until < this.time.timestamp();
-  }
-
   /** The end has passed while the form is open, or the user has come back to it after that. */
   private async lockWhenLate(): Promise<void> {
+    this.holdItem();
     await this.whenSaved();
     if (this.isLate && this.is('editing')) {
       const wasLocked = this.isLocked;
       await this.lockIfOver();
       // The message may stand far above the line that is being written.
-    this.holdItem();
       this.refusals += Number(this.isLocked && !wasLocked);
     }
   }
