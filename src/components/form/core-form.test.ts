@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { Injectable, Injector, inject, runInInjectionContext } from '@angular/core';
+import { Subject } from 'rxjs';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 
 import { WebFiles } from '@platform/files/web-files';
@@ -851,6 +852,8 @@ test('what comes too late stays in its form, locked, until the site takes it aga
 });
 
 test('when the end passes in an open form, only the site can say that it still takes the work', async () => {
+  const onlineChanges = new Subject<boolean>();
+  Object.assign(services.get(CoreAppProvider), { onlineChanges });
   const canStillSave = vi.fn(async () => true).mockRejectedValueOnce(new CoreNetworkError('No connection'));
   const form = makeForm<Plan>({ offline: services.get(PlanOffline), asksBeforeLeaving: true, canStillSave });
   const value = { id: 8, title: '', room: '' };
@@ -863,8 +866,8 @@ test('when the end passes in an open form, only the site can say that it still t
   expect(await form.mayLeave()).toBe(true);
   expect(form).toMatchObject({ value: { title: 'Last words' }, isChanged: true });
 
-  // With the next connection the page reads it again.
-  await form.begin({ value, until });
+  // With the next connection it turns out that there is more time. Not every page is read again then.
+  onlineChanges.next(true);
   await vi.waitFor(() => expect(form.canSave).toBe(true));
 
   // On a phone that sleeps, timers stand still.
@@ -874,4 +877,27 @@ test('when the end passes in an open form, only the site can say that it still t
   document.dispatchEvent(new Event('visibilitychange'));
   await vi.waitFor(() => expect(form.canSave).toBe(false));
   wakeUp();
+});
+
+test('what was saved in time gets to the site in time, though its writer goes on', async () => {
+  const app = services.get(CoreAppProvider);
+  const form = makeForm<Plan>({ offline: services.get(PlanOffline), saved: () => undefined });
+  const until = services.get(CoreTimeUtilsProvider).timestamp() + 600;
+  await form.begin({ value: { id: 9, title: '', room: '' }, until });
+  app.isOnline = () => false;
+  form.value.title = 'In time';
+  await form.save();
+  app.isOnline = () => true;
+  form.value.title = 'In time, and more';
+  form.noticeChanges();
+  await services.get(CoreOfflineQueue).sendAll(form.siteId);
+  expect(world.plan.title).not.toBe('In time');
+
+  const goBack = passTime(550000);
+  form.value.title = 'In time, and much more';
+  form.noticeChanges();
+  await vi.waitFor(() => expect(world.plan.title).toBe('In time'));
+  expect(await form.save()).toBe(true);
+  expect(world.plan.title).toBe('In time, and much more');
+  goBack();
 });

@@ -25,6 +25,8 @@ import { type CoreFormContent, CoreFormRecord, type CoreFormStart, flatten } fro
 const DRAFT_DELAY = 150;
 /** How close the second press of "Save" may follow, by somebody who can't have read yet what the first has led to. */
 const DOUBLE_CLICK = 500;
+/** How long before the end nothing that was saved is kept back any more, in seconds. */
+const LAST_CALL = 120;
 /** How long the form waits before it tries again to store what the device could not keep, in milliseconds. */
 const RETRY_DELAY = 2000;
 
@@ -181,6 +183,8 @@ export class CoreForm<Work extends object, Answer = any> {
     const changes = this.visibility?.changes.subscribe((isShown) =>
       isShown ? void this.returnToPage() : storeAndHold(),
     );
+    // Not every page is read again while somebody writes in it, and the user may have got more time.
+    const connections = this.app.onlineChanges.subscribe((isOnline) => isOnline && void this.lockWhenLate());
     this.visibility?.guards.add(guard);
     this.zone.runOutsideAngular(() => {
       // A phone may end an application in the background without telling it.
@@ -191,6 +195,7 @@ export class CoreForm<Work extends object, Answer = any> {
       document.removeEventListener('visibilitychange', storeAndHold);
       removeEventListener('beforeunload', warnOfLoss);
       changes?.unsubscribe();
+      connections.unsubscribe();
       queueChanges.off();
       forms.delete(showsItem);
       this.visibility?.guards.delete(guard);
@@ -217,6 +222,11 @@ export class CoreForm<Work extends object, Answer = any> {
   /** Whether a page with a save button of its own shows that button. */
   get canSave(): boolean {
     return this.isOpen && !this.isLocked;
+  }
+
+  /** The end has passed, and the site hasn't said that the user has more time. */
+  get isLate(): boolean {
+    return !!this.until && this.until < this.time.timestamp();
   }
 
   get isSaving(): boolean {
@@ -300,6 +310,7 @@ export class CoreForm<Work extends object, Answer = any> {
           this.mergeServerChange(start);
         }
         this.lockFor(start);
+        this.holdItem();
       }
 
       return;
@@ -308,6 +319,7 @@ export class CoreForm<Work extends object, Answer = any> {
     this.record = record;
     this.origins.clear();
     this.isLocked = !!start.isLocked;
+    this.until = start.until ?? 0;
     this.showAsSaved(record.savedContent);
     await leaving;
     const stored = await this.readStored(record);
@@ -336,7 +348,7 @@ export class CoreForm<Work extends object, Answer = any> {
   /** When the page doesn't say whether the form is locked, the site is asked about work that is late or was refused. */
   private lockFor({ isLocked, until = 0 }: CoreFormStart<Work>): void {
     this.until = until;
-    this.aging.setTimes([until]);
+    this.aging.setTimes([until - LAST_CALL, until]);
     this.aging.markAsRead();
     if (isLocked === undefined && (this.isLate || this.record!.item?.isRefused)) {
       void this.lockIfOver();
@@ -601,11 +613,12 @@ export class CoreForm<Work extends object, Answer = any> {
 
   /**
    * Keeps the queue from sending an item while the user is changing it. An open form without changes doesn't hold the
-   * item back, since a page may stay open for days.
+   * item back, since a page may stay open for days. What was saved in time has to be there in time.
    */
   private holdItem(): void {
-    const { record } = this;
-    if (this.isOnScreen && record?.isWaiting && this.isChanged && !this.isLocked) {
+    const { record, until } = this;
+    const isLastCall = !!until && until - LAST_CALL <= this.time.timestamp();
+    if (this.isOnScreen && record?.isWaiting && this.isChanged && !this.isLocked && !isLastCall) {
       this.releaseItem ??= this.queue.hold(record.item!);
     } else {
       this.releaseItem?.();
@@ -686,12 +699,9 @@ export class CoreForm<Work extends object, Answer = any> {
     }
   }
 
-  private get isLate(): boolean {
-    return !!this.until && this.until < this.time.timestamp();
-  }
-
   /** The end has passed while the form is open, or the user has come back to it after that. */
   private async lockWhenLate(): Promise<void> {
+    this.holdItem();
     await this.whenSaved();
     if (this.isLate && this.is('editing')) {
       const wasLocked = this.isLocked;

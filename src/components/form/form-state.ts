@@ -47,7 +47,12 @@ import { controlOf, findField, labelOf } from './field';
     @if (form.isLocked && (hasTheirs || !form.problem?.message)) {
       <p class="core-warning-card">
         <core-icon name="lock-closed" />
-        <span>{{ 'core.form.locked' | translate }}</span>
+        <span>
+          @if (form.isLate) {
+            {{ 'core.form.late' | translate }}
+          }
+          {{ 'core.form.locked' | translate }}
+        </span>
       </p>
     }
     @for (text of unplaced; track $index) {

@@ -159,6 +159,8 @@ export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
       cutoffdate,
       lastAttempt?.extensionduedate,
     ],
+    // A teacher may no longer be one, and has a comment to copy.
+    hasUnsaved: () => this.grading.form.isInUse,
     errorMessage: 'addon.mod_assign.errorloadsubmission',
   });
 

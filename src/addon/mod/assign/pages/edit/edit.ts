@@ -184,9 +184,11 @@ export class AddonModAssignEditPage implements CoreFormAround, DoCheck, OnDestro
       // The screen before may be old: nobody should write for an hour what the site won't take. What was done in time may
       // still be on its way.
       if (submission) {
-        void this.begin(
-          item && isWaiting(item) ? { isLocked: false } : { isLocked: !canEdit || undefined, until: end },
-        );
+        const isOnItsWay = !!item && isWaiting(item);
+        void this.begin({
+          isLocked: isOnItsWay ? false : !canEdit || undefined,
+          until: isOnItsWay && this.site.hasEnded(end) ? 0 : end,
+        });
       }
     },
     isEmpty: ({ submission }) => !submission,
