@@ -364,8 +364,8 @@ export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
     const read = submission === known && !isWritten ? shown?.feedback?.plugins : undefined;
     const waiting = item && !item.isRefused ? item.work : undefined;
     const isSubmitted = submission?.status === AddonModAssignProvider.SUBMISSION_STATUS_SUBMITTED;
-    // Otherwise it can be handed in again, such as with a statement that wasn't asked for then.
     const isOver = this.site.hasEnded(endOf(assign, lastattempt));
+    // Otherwise it can be handed in again, such as with a statement that wasn't asked for then.
     const isTextRefused = !!item?.isRefused && !!item.work.plugindata;
     const isDraftHere = !!assign.submissiondrafts && !!waiting && !waiting.submitted;
     const needsStatement = !!assign.requiresubmissionstatement;
