@@ -7,6 +7,10 @@ export function keepTextsInPlace(): void {
   const translations = new WeakMap<Node, ChildNode>();
   const changes = new MutationObserver((records) => {
     for (const { type, target, addedNodes, removedNodes, previousSibling } of records) {
+      if ((target as HTMLElement).isContentEditable) {
+        // Editors make such elements too, for colours, and nobody translates them.
+        continue;
+      }
       const text = removedNodes[0] as ChildNode | undefined;
       const translation = (addedNodes[0] ?? previousSibling) as ChildNode | null;
       if (type === 'characterData') {

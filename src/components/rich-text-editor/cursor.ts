@@ -1,5 +1,8 @@
 /** How many letters of the area stand before the cursor. */
-export function countLetters(area: HTMLElement, { anchorNode, anchorOffset }: Selection): number {
+export function countLetters(
+  area: HTMLElement,
+  { anchorNode, anchorOffset }: Pick<Selection, 'anchorNode' | 'anchorOffset'>,
+): number {
   const range = document.createRange();
   range.selectNodeContents(area);
   range.setEnd(anchorNode!, anchorOffset);
@@ -20,4 +23,22 @@ export function findLetter(area: HTMLElement, position: number): [Node, number] 
   }
 
   return [area, area.childNodes.length];
+}
+
+/** Replaces the text of the area. The cursor stays where it was, by letters, and at the end if it was there. */
+export function replaceAll(area: HTMLElement, content: Node): void {
+  const selection = document.getSelection();
+  const position = selection && area.contains(selection.anchorNode) ? countLetters(area, selection) : undefined;
+  const isAtEnd = !area.textContent.slice(position).trim();
+  area.replaceChildren(content);
+  if (position !== undefined) {
+    // To move the selection itself would take the focus from a button that has led here.
+    const range = selection!.getRangeAt(0);
+    if (isAtEnd) {
+      range.selectNodeContents(area.lastChild ?? area);
+    } else {
+      range.setStart(...findLetter(area, position));
+    }
+    range.collapse(!isAtEnd);
+  }
 }

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { describe, expect, it } from 'vitest';
 
-import { cleanPasted, readArea, replaceFrames, textToMarkup, toElements } from './markup';
+import { cleanPasted, readArea, replaceFrames, styleOf, textToMarkup, toElements } from './markup';
 import { CoreTextSource, cleanSource } from './source';
 
 const WORD_LIST = (level: number, marker: string, text: string): string =>
@@ -84,7 +84,7 @@ describe('a pasted text', () => {
 
 describe('the edited text', () => {
   const area = document.createElement('div');
-  const read = (authored: Element[] = []): string => readArea(area, new WeakSet(authored));
+  const read = (authored: Element[] = []): string => readArea(area, new Set(authored.map(styleOf)));
 
   it.each([
     ['an emptied area', '<p><br></p>', ''],
@@ -135,7 +135,8 @@ describe('what nobody has touched', () => {
     source = new CoreTextSource(html);
     area.replaceChildren(source.content);
   };
-  const read = (): string => readArea(area, new WeakSet(area.querySelectorAll('[style], span')), source);
+  const read = (): string =>
+    readArea(area, new Set(Array.from(area.querySelectorAll('[style], span'), styleOf)), source);
 
   it('stays as it was, though the area shows less of it', () => {
     fill(TEACHERS);

@@ -90,10 +90,10 @@ export function replaceFrames(content: DocumentFragment): void {
  * The text that stands in the editing area, without the traces that editing leaves. Blocks that nobody has touched are as
  * they came.
  *
- * @param authored Elements whose style somebody chose; the browser gives others one when it joins lines.
+ * @param authored Styles that somebody chose (`styleOf`); the browser makes others when it joins lines.
  * @param source What the area was filled with.
  */
-export function readArea(area: HTMLElement, authored: WeakSet<Element>, source?: CoreTextSource): string {
+export function readArea(area: HTMLElement, authored: Set<string>, source?: CoreTextSource): string {
   if (isEmptyText(area)) {
     return '';
   }
@@ -101,7 +101,7 @@ export function readArea(area: HTMLElement, authored: WeakSet<Element>, source?:
   const copy = document.implementation.createHTMLDocument('').importNode(area, true);
   const originals = area.querySelectorAll('[style], span, font');
   copy.querySelectorAll('[style], span, font').forEach((element, index) => {
-    if (!authored.has(originals[index])) {
+    if (!authored.has(styleOf(originals[index]))) {
       element.removeAttribute('style');
       if (/^(SPAN|FONT)$/.test(element.tagName)) {
         unwrap(element);
@@ -131,6 +131,13 @@ export function readArea(area: HTMLElement, authored: WeakSet<Element>, source?:
   );
 }
 
+/** The same for all parts into which the browser has divided an element. */
+export function styleOf(element: Element): string {
+  return /^(SPAN|FONT)$/.test(element.tagName)
+    ? (element.cloneNode() as Element).outerHTML
+    : element.getAttribute('style')!;
+}
+
 /** Blocks one by one, and the lines between them. */
 function splitBlocks(area: Element): ChildNode[][] {
   const blocks: ChildNode[][] = [];
@@ -150,7 +157,8 @@ function splitBlocks(area: Element): ChildNode[][] {
 
 function tidy(block: HTMLElement): void {
   block.querySelectorAll(Object.keys(TODAY).join()).forEach((element) => rename(element, TODAY[element.tagName]));
-  block.querySelectorAll('strong:empty, em:empty, u:empty, s:empty').forEach((element) => element.remove());
+  // Icons are such elements, too, with a class.
+  block.querySelectorAll(':is(strong, em, u, s):empty:not([class])').forEach((element) => element.remove());
   wrapLines(block);
 }
 

@@ -31,9 +31,10 @@ import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { SITE_ADDRESS } from '@providers/utils/file-names';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
 
-import { countLetters, findLetter } from './cursor';
+import { endStylesWithLines, findBlocks } from './blocks';
+import { countLetters, findLetter, replaceAll } from './cursor';
 import { type CoreTextFormat, type CoreTextStyle, type CoreTextStyles, STYLED, STYLES } from './formats';
-import { cleanPasted, holdTogether, isEmptyText, readArea, replaceFrames, textToMarkup } from './markup';
+import { cleanPasted, holdTogether, isEmptyText, readArea, replaceFrames, styleOf, textToMarkup } from './markup';
 import { CoreTextSource, cleanSource } from './source';
 import { CoreRichTextToolbarComponent } from './toolbar';
 
@@ -94,7 +95,7 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
   /** What the screen has put into the control. */
   private given = '';
   private isDragging = false;
-  private authored = new WeakSet<Element>();
+  private authored = new Set<string>();
   private source?: CoreTextSource;
   private selection?: Range;
   private changes?: Subscription;
@@ -191,7 +192,10 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
     const area = this.editor.nativeElement;
     this.isEmpty = isEmptyText(area) && !area.querySelector('li, h1, h2, h3');
     const text = readArea(area, this.authored, this.source);
-    this.textarea.nativeElement.value = text;
+    if (this.name) {
+      // With each change of another field, the browser begins a new step to undo.
+      this.textarea.nativeElement.value = text;
+    }
     this.typed(text);
     this.selectionChanged();
     this.keepCursorInView();
@@ -218,7 +222,9 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
   }
 
   toggleEditor(): void {
-    if (!this.rteEnabled) {
+    if (this.rteEnabled) {
+      this.textarea.nativeElement.value = this.text;
+    } else {
       this.fillArea(this.text);
     }
     this.rteEnabled = !this.rteEnabled;
@@ -242,13 +248,40 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
     } else {
       // A second tap on a heading makes it a paragraph again.
       const isOn = value && value !== '<p>' && this.toolbarStyles[value.slice(1, -1) as CoreTextStyle];
-      document.execCommand(command, false, isOn ? '<p>' : value);
+      if (value || command.endsWith('List')) {
+        endStylesWithLines(area);
+      }
+      this.formatBlocks(command, isOn ? '<p>' : value);
     }
     // A new list takes the cursor to the start of its line.
     if (position && countLetters(area, selection) !== position) {
       selection.collapse(...findLetter(area, position));
     }
     this.areaChanged();
+  }
+
+  /** The browser mixes up the lines of several blocks, unless it gets them one by one. */
+  private formatBlocks(command: string, value?: string): void {
+    const area = this.editor.nativeElement;
+    const selection = document.getSelection()!;
+    const blocks = value ? findBlocks(area, selection.getRangeAt(0)) : [];
+    if (blocks.length < 2) {
+      document.execCommand(command, false, value);
+
+      return;
+    }
+    const { startContainer, startOffset, endContainer, endOffset } = selection.getRangeAt(0);
+    const [start, end] = [
+      countLetters(area, { anchorNode: startContainer, anchorOffset: startOffset }),
+      countLetters(area, { anchorNode: endContainer, anchorOffset: endOffset }),
+    ];
+    for (const block of blocks.filter(({ localName }) => `<${localName}>` !== value)) {
+      selection.selectAllChildren(block);
+      document.execCommand(command, false, value);
+    }
+    // The letter before may stand in another block.
+    const [first, offset] = findLetter(area, start + 1);
+    selection.setBaseAndExtent(first, Math.max(0, offset - 1), ...findLetter(area, end));
   }
 
   /** Browsers differ in what they make of a new line and of bold letters, until they are told. */
@@ -294,12 +327,16 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
     }
   }
 
-  /** When the whole text is replaced, its first heading or list would stay, and take up all of the new one. */
+  /**
+   * When the whole text is replaced, its first heading or list would stay, and take up all of the new one. In an area
+   * without any element the commands would only take the cursor away.
+   */
   private leaveEmptied(): void {
     const area = this.editor.nativeElement;
     const selection = document.getSelection()!;
     const lettersOf = (text: string): string => text.replace(/\s/g, '');
-    if (area.firstElementChild?.tagName === 'P' || lettersOf(`${selection}`) !== lettersOf(area.innerText)) {
+    const { tagName = 'P' } = area.firstElementChild ?? {};
+    if (tagName === 'P' || lettersOf(`${selection}`) !== lettersOf(area.innerText)) {
       return;
     }
     if (!selection.isCollapsed) {
@@ -377,8 +414,8 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
     const { content } = this.source;
     replaceFrames(content);
     content.querySelectorAll('[src]').forEach((element) => void this.showFile(element));
-    area.replaceChildren(content);
-    this.authored = new WeakSet(area.querySelectorAll('[style], span, font'));
+    replaceAll(area, content);
+    this.authored = new Set(Array.from(area.querySelectorAll('[style], span, font'), styleOf));
     this.isEmpty = isEmptyText(area);
   }
 
