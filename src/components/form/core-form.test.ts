@@ -769,6 +769,20 @@ test('a file that was sent while its form was open can be sent again', async () 
   expect(world).toMatchObject({ plan: { title: 'In the hall' }, files: { photos: ['plan/photos/hall.txt'] } });
 });
 
+test('a page that is hidden again while its file is being stored can still send it', async () => {
+  const value = { id: 3, title: '', room: '' };
+  const form = makeForm<Plan>({ offline: services.get(PlanOffline), value, saved: () => undefined });
+  await form.beginWithOptions();
+  form.filesOf('photos').push(await services.get(CoreFileProvider).writeFile('tmp/hall.txt', 'Hall'));
+  document.dispatchEvent(new Event('visibilitychange'));
+  document.dispatchEvent(new Event('visibilitychange'));
+  await form['record']!.refresh();
+  await services.get(CoreOfflineStore).tidyFiles(form.siteId);
+  form.value.title = 'In the hall';
+  expect(await form.save()).toBe(true);
+  expect(world).toMatchObject({ plan: { title: 'In the hall' }, files: { photos: ['plan/photos/hall.txt'] } });
+});
+
 test('what was posted leaves no copies of its files behind', async () => {
   const file = services.get(CoreFileProvider);
   const value = { id: 3, title: 'Hall', room: '' };
@@ -869,6 +883,11 @@ test('when the end passes in an open form, only the site can say that it still t
   // With the next connection it turns out that there is more time. Not every page is read again then.
   onlineChanges.next(true);
   await vi.waitFor(() => expect(form.canSave).toBe(true));
+  // The page is read again from what is stored, which knows nothing of that.
+  canStillSave.mockRejectedValueOnce(new CoreNetworkError('No connection'));
+  await form.begin({ value, until });
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(form.canSave).toBe(true);
 
   // On a phone that sleeps, timers stand still.
   canStillSave.mockResolvedValueOnce(false);

@@ -27,6 +27,8 @@ const DRAFT_DELAY = 150;
 const DOUBLE_CLICK = 500;
 /** How long before the end nothing that was saved is kept back any more, in seconds. */
 const LAST_CALL = 120;
+/** How long the form waits before it asks again whether the user has more time, in seconds. */
+const NEXT_QUESTION = 15;
 /** How long the form waits before it tries again to store what the device could not keep, in milliseconds. */
 const RETRY_DELAY = 2000;
 
@@ -126,8 +128,6 @@ export class CoreForm<Work extends object, Answer = any> {
    */
   private record?: CoreFormRecord<Work>;
   private lists: Record<string, CoreAttachment[]> = {};
-  /** Where the files lay that the user has chosen here, by the paths of their stored copies. */
-  private readonly origins = new Map<string, string>();
   private beginning?: Promise<void>;
   private preparing?: Promise<unknown>;
   /** The whole content of the form when `noticeChanges` last looked at it. */
@@ -141,6 +141,8 @@ export class CoreForm<Work extends object, Answer = any> {
   private timer?: ReturnType<typeof setTimeout>;
   /** See `CoreFormStart`. */
   private until = 0;
+  /** The end after which the site has still taken the work. Without a connection the page may give it once more. */
+  private pastEnd = 0;
   private readonly aging = new CoreAging(() => void this.lockWhenLate());
   private releaseItem?: () => void;
 
@@ -167,7 +169,11 @@ export class CoreForm<Work extends object, Answer = any> {
         // The page may show an item as waiting that has been sent or refused meanwhile. While it is being saved, the
         // result comes with that.
         if (this.is('editing') && this.record?.isWaiting) {
-          readings.push(this.showResult());
+          void this.showResult();
+          if (!component) {
+            // Whoever waits for this doesn't wait for the site.
+            readings.push(this.returnToPage());
+          }
         } else if (this.is('editing') && (this.record?.localId || !component)) {
           // In a dialog over the page the user may have given up or finished what stands here, and in another tab of the
           // browser also begun it.
@@ -276,7 +282,7 @@ export class CoreForm<Work extends object, Answer = any> {
 
   /** Gives the path under which the user has chosen a file here, when its stored copy is in its place. */
   originOf({ fullPath = '' }: CoreAttachment): string | undefined {
-    return this.origins.get(fullPath);
+    return this.record?.origins.get(fullPath);
   }
 
   /**
@@ -317,7 +323,6 @@ export class CoreForm<Work extends object, Answer = any> {
     }
     const leaving = this.leaveRecord();
     this.record = record;
-    this.origins.clear();
     this.isLocked = !!start.isLocked;
     this.until = start.until ?? 0;
     this.showAsSaved(record.savedContent);
@@ -569,6 +574,8 @@ export class CoreForm<Work extends object, Answer = any> {
    * @returns Whether there are any. Otherwise the form has ended.
    */
   lockOrEnd(): boolean {
+    // The message may stand far above the line that is being written.
+    this.refusals += Number(this.isChanged && !this.isLocked);
     this.isLocked = this.isChanged;
     if (!this.isLocked) {
       this.end();
@@ -579,8 +586,8 @@ export class CoreForm<Work extends object, Answer = any> {
 
   /** Ends a form in the middle of a page that stays open without it. */
   end(): void {
-    this.isLocked = false;
     void this.leaveRecord();
+    this.isLocked = false;
     this.record = undefined;
     this.enter('empty');
   }
@@ -720,11 +727,19 @@ export class CoreForm<Work extends object, Answer = any> {
     const preSets = { getFromCache: false, emergencyCache: !this.isLate };
     const canSave = await this.options
       .canStillSave?.({ work: this.value, siteId: this.siteId, preSets })
-      .catch((error) => !isRefusal(error) && !this.isLate);
+      .catch((error) => {
+        if (this.isLate && !isRefusal(error)) {
+          // A new connection often fails at first, and at the end everybody asks at once.
+          this.aging.setTimes([this.time.timestamp() + NEXT_QUESTION]);
+        }
+
+        return !isRefusal(error) && (!this.isLate || (this.until === this.pastEnd && !this.isLocked));
+      });
     if (record === this.record && this.is('editing')) {
       this.isLocked = canSave === false;
       if (canSave && this.isLate) {
         // The user has more time, also when the connection breaks.
+        this.pastEnd = this.until;
         this.until = 0;
       }
       this.holdItem();
@@ -783,7 +798,6 @@ export class CoreForm<Work extends object, Answer = any> {
       const { fullPath } = originals[index];
       const position = list.findIndex((file) => file.name && !file.offline && file.fullPath === fullPath);
       if (position >= 0) {
-        this.origins.set(copy.fullPath!, fullPath!);
         list[position] = copy;
       }
     });

@@ -82,6 +82,8 @@ export class CoreFormRecord<Work extends object> {
   private releaseFiles: () => void = () => undefined;
   /** Files that the user has chosen. Copies of them are stored, so the originals are deleted in the end. */
   private readonly chosen: CoreAttachment[] = [];
+  /** Where they lay, by the paths of the copies that drafts have of them. */
+  readonly origins = new Map<string, string>();
 
   /** @param lastTask The first operation waits until this has ended. */
   constructor(
@@ -173,10 +175,16 @@ export class CoreFormRecord<Work extends object> {
     return this.enqueue(async () => {
       const base = this.withoutUnread(await this.findNewestBase(known));
       const { localId, page, knownAt } = this;
-      const written = await this.access.write(work, { localId, files, base, knownAt, page, replaces });
+      const stored = this.withCopies(files);
+      const written = await this.access.write(work, { localId, files: stored, base, knownAt, page, replaces });
       this.localId = written.localId;
       this.known = { work, files: written.files, isSaved: !!this.known?.isSaved, version: replaces };
       this.chosen.push(...files);
+      files.forEach(({ name, offline, fullPath }, index) => {
+        if (name && !offline) {
+          this.origins.set(written.files[index].fullPath!, fullPath!);
+        }
+      });
 
       return written.files;
     });
@@ -194,7 +202,7 @@ export class CoreFormRecord<Work extends object> {
     return this.enqueue(async () => {
       const base = await this.findNewestBase(known);
       const { localId, knownAt } = this;
-      const item = await this.access.keep(work, { localId, files, base, knownAt, replaces });
+      const item = await this.access.keep(work, { localId, files: this.withCopies(files), base, knownAt, replaces });
       this.item = item;
       this.localId = item.localId;
       this.chosen.push(...files);
@@ -360,6 +368,17 @@ export class CoreFormRecord<Work extends object> {
 
   private takeSaved(item: CoreOfflineItem<Work>): void {
     this.savedContent = contentOf(this.start.complete?.(item) ?? item);
+  }
+
+  /**
+   * Puts the stored copies in place of files that the form still had as they were chosen. Of a second copy it would learn
+   * nothing, and the one that it shows would be deleted.
+   */
+  private withCopies(files: CoreAttachment[]): CoreAttachment[] {
+    const isCopy = ({ fullPath = '', field }: CoreAttachment, file: CoreAttachment): boolean =>
+      !!file.name && field === file.field && this.origins.get(fullPath) === file.fullPath;
+
+    return files.map((file) => this.known?.files.find((copy) => isCopy(copy, file)) ?? file);
   }
 
   private withoutUnread(base?: CoreOfflineBase<Work>): CoreOfflineBase<Work> | undefined {

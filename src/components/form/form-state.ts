@@ -16,7 +16,7 @@ import { controlOf, findField, labelOf } from './field';
 @Component({
   selector: 'core-form-state',
   imports: [CoreIconComponent, CoreTranslatePipe, KeyValuePipe],
-  host: { role: 'status' },
+  host: { role: 'status', '(keydown.space)': 'keepInSight($event)' },
   template: `@if (form.isRecovered) {
       <p class="core-warning-card">
         <core-icon name="create" />
@@ -101,6 +101,13 @@ export class CoreFormStateComponent implements DoCheck {
     if (refusals !== (this.told ??= refusals)) {
       this.told = refusals;
       void this.showReason();
+    }
+  }
+
+  /** The message may come in the middle of a sentence, whose next space would scroll it away. */
+  protected keepInSight(event: Event): void {
+    if ((event.target as Element).matches('.core-warning-card')) {
+      event.preventDefault();
     }
   }
 
