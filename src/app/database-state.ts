@@ -43,8 +43,11 @@ const DAMAGED: StateText = {
 
 /** When to look whether the other tab still has the data: one that is being closed keeps it for a moment. */
 const LOOKS_MS = [0, 300, 1000, 3000];
-/** How long nobody can write because a form still reads what the other tab has made of its text. */
-const LONGEST_READING_MS = 2000;
+/**
+ * How long nobody can write because a form still reads what the other tab has made of its text. Then the page loads again:
+ * the next letter would put the older text in its place.
+ */
+const LONGEST_READING_MS = 10000;
 const FULL_NOTICE_MS = 8000;
 const FULL_NOTICE_PAUSE_MS = 300000;
 
@@ -63,6 +66,8 @@ export class CoreDatabaseStateComponent {
   private readonly zone = inject(NgZone);
   private readonly cover = viewChild.required<ElementRef<HTMLDialogElement>>('cover');
   private wasReady = false;
+  /** What gets the focus back when the dialog closes. */
+  private focused: Element | null = null;
 
   protected readonly state = toSignal(this.databases.state, { requireSync: true });
   protected readonly damaged = toSignal(this.databases.damaged, { requireSync: true });
@@ -128,18 +133,30 @@ export class CoreDatabaseStateComponent {
 
     if (hasText) {
       if (!dialog.open) {
+        this.focused = document.activeElement;
         dialog.showModal();
       }
 
       return;
     }
     if (state === 'ready' && this.wasReady) {
-      // What this page learns now has to be seen at once. The next letter would put the older text in its place.
-      void this.zone.run(() => this.compareSessions()).then(() => this.text() ?? dialog.close());
-    } else {
+      // What this page learns now has to be seen first. The next letter would put the older text in its place.
+      void this.zone.run(() => this.compareSessions()).then(() => this.text() ?? this.giveBack(dialog));
+    } else if (!this.wasReady) {
+      // Later a worker may have to be started again, and the other tab still has the data.
       dialog.close();
     }
     this.wasReady ||= state === 'ready';
+  }
+
+  /** Where the text in a field has been replaced, the browser would put the cursor before it. */
+  private giveBack(dialog: HTMLDialogElement): void {
+    const field = this.focused as Partial<HTMLInputElement> | null;
+    const { selectionStart, selectionEnd } = field ?? {};
+    dialog.close();
+    if (typeof selectionStart === 'number') {
+      field!.setSelectionRange!(selectionStart, selectionEnd!);
+    }
   }
 
   /**
@@ -149,16 +166,29 @@ export class CoreDatabaseStateComponent {
   private async compareSessions(): Promise<void> {
     // The answer comes when everything that had been waiting is written.
     const siteId = await this.sites.getStoredCurrentSiteId().catch(() => '');
+    const isSame = siteId === this.sites.getCurrentSiteId();
+    const enough = (): Promise<unknown> => firstValueFrom(timer(LONGEST_READING_MS));
+    const isRead = isSame && (!siteId || (await Promise.race([this.readAgain(siteId), enough()])));
 
-    if (siteId !== this.sites.getCurrentSiteId()) {
+    // Another tab may have taken the data once more.
+    if (!isRead && this.state() === 'ready') {
       this.databases.reloadPage();
-    } else if (siteId) {
-      const readings: Promise<unknown>[] = [];
-      const anything = { component: '', syncId: '', readings };
-      [CoreOfflineEvents.CHANGED, CoreOfflineEvents.SETTLED].forEach((name) =>
-        this.events.trigger(name, anything, siteId),
-      );
-      await Promise.race([Promise.allSettled(readings), firstValueFrom(timer(LONGEST_READING_MS))]);
+      // Until then nobody writes here.
+      await enough();
     }
+  }
+
+  /** @returns True when the pages show what is stored. */
+  private async readAgain(siteId: string): Promise<true> {
+    const readings: Promise<unknown>[] = [];
+    const anything = { component: '', syncId: '', readings };
+    [CoreOfflineEvents.CHANGED, CoreOfflineEvents.SETTLED].forEach((name) =>
+      this.events.trigger(name, anything, siteId),
+    );
+    await Promise.allSettled(readings);
+    // They are drawn a little later, and the next letter may have been typed already.
+    await firstValueFrom(this.zone.onStable);
+
+    return true;
   }
 }

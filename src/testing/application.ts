@@ -25,6 +25,21 @@ export async function tapCourse(page: Page, name: string): Promise<void> {
   await page.getByRole('article').filter({ hasText: name }).getByRole('button', { name, exact: true }).first().click();
 }
 
+/**
+ * Comes back from another tab and types on at once: the letter comes as soon as the dialog has closed, and on a busy page
+ * before anything is drawn.
+ */
+export async function useHereAndType(page: Page): Promise<void> {
+  await page.locator('core-database-state dialog').evaluate((dialog: HTMLDialogElement) => {
+    dialog.close = () => {
+      delete (dialog as Partial<HTMLDialogElement>).close;
+      dialog.close();
+      queueMicrotask(() => document.execCommand('insertText', false, '?'));
+    };
+  });
+  await page.getByRole('button', { name: 'Use it here' }).click();
+}
+
 /** Waits until the user could leave the page without being asked, because everything typed has been kept. */
 export async function expectKept(page: Page): Promise<void> {
   await expect

@@ -1,10 +1,11 @@
-import { DestroyRef, NgZone, inject } from '@angular/core';
-import { Observable, filter, merge, pairwise } from 'rxjs';
+import { DestroyRef, inject } from '@angular/core';
+import { Observable } from 'rxjs';
 
 import { CoreMainTabsComponent } from '@components/main-tabs/main-tabs';
-import { WebDatabases } from '@platform/database/web-databases';
 import { CoreAppProvider } from '@providers/app';
+import { CoreEventsProvider } from '@providers/events';
 import { CorePageVisibility } from '@providers/nav/page-view';
+import { CoreOfflineEvents } from '@providers/offline/events';
 import { CoreSyncProvider } from '@providers/sync';
 
 /**
@@ -12,25 +13,29 @@ import { CoreSyncProvider } from '@providers/sync';
  * in order, and on a phone the main menu makes room for the questions.
  */
 export class CoreCourseAttemptFrame {
-  /** Emits when the user comes to the page, from another one or another tab, where the attempt may have gone on. */
-  readonly returns = new Observable<void>((observer) =>
-    merge(
-      this.visibility.changes.pipe(filter((isShown) => isShown)),
-      this.databases.state.pipe(
-        pairwise(),
-        filter(([before, now]) => before !== 'ready' && now === 'ready'),
-      ),
-    )
-      // The databases tell it outside the zone, where nothing that changes is drawn.
-      .subscribe(() => this.zone.run(() => observer.next())),
-  );
+  /**
+   * Emits when the user comes to the page, from another one or another tab, where the attempt may have gone on: with the
+   * `readings` of `CoreOfflineChange`.
+   */
+  readonly returns = new Observable<Promise<unknown>[]>((observer) => {
+    const changes = this.visibility.changes.subscribe((isShown) => isShown && observer.next([]));
+    const tabs = this.events.on(
+      CoreOfflineEvents.CHANGED,
+      ({ component, readings = [] }) => component || observer.next(readings),
+      this.siteId,
+    );
+
+    return () => {
+      changes.unsubscribe();
+      tabs.off();
+    };
+  });
 
   private readonly app = inject(CoreAppProvider);
-  private readonly databases = inject(WebDatabases);
+  private readonly events = inject(CoreEventsProvider);
   private readonly sync = inject(CoreSyncProvider);
   private readonly tabs = inject(CoreMainTabsComponent, { optional: true });
   private readonly visibility = inject(CorePageVisibility);
-  private readonly zone = inject(NgZone);
   /** Another page of the same activity may be open above this one. */
   private readonly operation = `player-${crypto.randomUUID()}`;
   private lastWork: Promise<unknown> = Promise.resolve();

@@ -1,4 +1,4 @@
-import { expectKept, tapCourse } from '../../../../testing/application';
+import { expectKept, tapCourse, useHereAndType } from '../../../../testing/application';
 import { expect, test } from '../../../../testing/e2e';
 
 test('two people talk, also after a gap, a lost answer and the end of a session', async ({ app, site, openCourse }) => {
@@ -115,15 +115,15 @@ test('two people talk, also after a gap, a lost answer and the end of a session'
   await secondField.fill('And');
   await expect(second.getByRole('button', { name: 'Send' })).toBeEnabled();
   await expectKept(second);
-  await app.getByRole('button', { name: 'Use it here' }).click();
-  await expect(field).toHaveValue('And');
+  await useHereAndType(app);
+  await expect(field).toHaveValue('And?');
 
   // Whoever only looks there goes on typing here.
   await second.getByRole('button', { name: 'Use it here' }).click();
   await app.getByRole('button', { name: 'Use it here' }).click();
   await expect(field).toBeFocused();
-  await app.keyboard.type(' you?');
-  await expect(field).toHaveValue('And you?');
+  await app.keyboard.type(' You?');
+  await expect(field).toHaveValue('And? You?');
 });
 
 test('a teacher reads past sessions, each group by itself', async ({ app, openCourse }) => {

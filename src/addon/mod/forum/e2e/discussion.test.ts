@@ -145,10 +145,16 @@ test('a reply that is finished in another tab is there once, and the first tab b
   await open(second, 'Continue');
   await shown(second).fill('Reply, and more');
   await expectKept(second);
-  // Whoever types on at once doesn't bring back the older text.
-  await app.getByRole('button', { name: 'Use it here' }).click();
-  await app.keyboard.type('?'.repeat(20), { delay: 15 });
-  await expect(shown(app)).toContainText('Reply, and more');
+  // Whoever types on at once doesn't bring back the older text. On a busy page the letter comes before anything is drawn.
+  await app.locator('core-database-state dialog').evaluate((dialog: HTMLDialogElement) => {
+    dialog.close = () => {
+      delete (dialog as Partial<HTMLDialogElement>).close;
+      dialog.close();
+      document.execCommand('insertText', false, '?');
+    };
+  });
+  await useHere(app);
+  await expect(shown(app)).toHaveText('Reply, and more?');
   await expectKept(app);
   await useHere(second);
   await finish(second, 'Reply 2');

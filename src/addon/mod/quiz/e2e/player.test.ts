@@ -2,7 +2,7 @@ import type { Locator, Page } from '@playwright/test';
 
 import type { PracticeSite } from '@site/server';
 
-import { expectStored } from '../../../../testing/application';
+import { expectStored, tapCourse, useHereAndType } from '../../../../testing/application';
 import { expect, test } from '../../../../testing/e2e';
 import { attemptsAt, findByName, finish } from '../practice/quizzes';
 import { COURSE, begin, handIn, letAnswersAge, next, openAgain, player, question } from './steps';
@@ -185,8 +185,9 @@ test("the site's clock rules, and what it grants counts", async ({ app, site, op
   await next(app);
   await player(app).getByRole('button', { name: 'Hand in all and finish' }).click();
   await expect(app.getByRole('alertdialog')).toContainText('Hand in this attempt?');
-  site.world.pass(620);
-  await app.clock.fastForward(620000);
+  // The device has slept until the site has closed the attempt.
+  site.world.pass(7200);
+  await app.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
   await expect(app.getByText('The time is up. Your answers are saved on the site.')).toBeVisible();
   await expect(app.getByText('Your grade: 6.67 out of 10')).toBeVisible();
   await expect(app.getByRole('alertdialog'), 'there is nothing left to ask').toHaveCount(0);
@@ -292,6 +293,22 @@ test('an attempt that went on in another tab comes back with the answers that co
   await app.getByRole('button', { name: 'Use it here' }).click();
   await expect(answer).toHaveValue('Osmosis');
   await expect(own).toBeFocused();
+
+  // What was written there is in sight before the next letter, however long the site takes.
+  await answer.focus();
+  await second.getByRole('button', { name: 'Use it here' }).click();
+  await tapCourse(second, COURSE);
+  await begin(second, 'For the train');
+  await question(second, 2).getByLabel('Answer').fill('Osmosis, a long text');
+  await expectStored(second, 'a long text');
+  const release = site.hold('mod_quiz_get_attempt_data');
+  await app.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
+  await useHereAndType(app);
+  await expect(answer).toHaveValue('Osmosis, a long text');
+  await expect(answer).toBeFocused();
+  release();
+  await answer.press('!');
+  await expectStored(app, 'a long text!');
 });
 
 test('an attempt that went on in another tab of the main menu shows what was written there', async ({
@@ -438,7 +455,8 @@ test('a password is asked once for an attempt, and one that is wrong or has chan
   openCourse,
 }) => {
   const quiz = findByName(site.world, 'Behind a password').module.data;
-  quiz.autosaveperiod = 1;
+  Object.assign(quiz, { autosaveperiod: 1, timelimit: 300 });
+  await app.clock.install();
   await openCourse(COURSE);
   await begin(app, 'Behind a password');
   const enter = async (password: string): Promise<void> => {
@@ -466,15 +484,25 @@ test('a password is asked once for an attempt, and one that is wrong or has chan
   await expect(enterNew).toBeVisible();
   await expect(answer).toBeFocused();
   await answer.pressSequentially('sis');
+  const goOnWith = async (password: string): Promise<void> => {
+    await app.getByRole('textbox', { name: 'Quiz password' }).fill(password);
+    await app
+      .locator('page-addon-mod-quiz-preflight-modal')
+      .getByRole('button', { name: 'Continue your attempt' })
+      .click();
+  };
   await enterNew.click();
-  await app.getByRole('textbox', { name: 'Quiz password' }).fill('vacuole');
-  await app
-    .locator('page-addon-mod-quiz-preflight-modal')
-    .getByRole('button', { name: 'Continue your attempt' })
-    .click();
+  await goOnWith('vacuole');
   await expect(enterNew).toBeHidden();
   const [{ questions }] = attemptsAt(site.world);
   await expect.poll(() => questions[1].response['answer']).toBe('Osmosis');
+
+  // The time is up before the next one is known.
+  quiz.password = 'ribosome';
+  site.world.pass(300);
+  await app.clock.fastForward(300000);
+  await goOnWith('ribosome');
+  await expect(app.getByText('The time is up. Your answers are saved on the site.')).toBeVisible();
 });
 
 /** Gives the button that goes on with it. */

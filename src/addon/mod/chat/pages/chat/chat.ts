@@ -100,7 +100,7 @@ export class AddonModChatChatPage implements OnDestroy, OnInit {
 
   private readonly returnObserver = inject(CoreEventsProvider).on(
     CoreOfflineEvents.CHANGED,
-    ({ component }) => component || void this.readDraftAgain(),
+    ({ component, readings }) => component || readings?.push(this.readDraftAgain()),
     this.siteId,
   );
 

@@ -15,7 +15,7 @@ import { IonFooter } from '@ionic/angular/ion-footer';
 import { IonHeader } from '@ionic/angular/ion-header';
 import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
-import { filter, fromEvent, merge } from 'rxjs';
+import { distinctUntilChanged, filter, fromEvent, merge } from 'rxjs';
 
 import { CoreNetworkError, type CoreWSError, isRefusal } from '@classes/errors';
 import { CoreComponentsModule } from '.@components/components.module';
@@ -27,6 +27,7 @@ import type { CoreQuestionBehaviourButton, CoreQuestionRecord } from '@core/ques
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CORE_FORM_AROUND } from '@directives/form-draft';
 import { CorePipesModule } from '.@pipes/pipes.module';
+import { WebDatabases } from '@platform/database/web-databases';
 import { CoreAppProvider } from '@providers/app';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreFilterProvider } from '@providers/filter/filter';
@@ -35,7 +36,7 @@ import { CoreLoggerProvider } from '@providers/logger';
 import { CoreAnnouncer } from '@providers/nav/announcer';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
-import { CoreNavParams } from '@providers/nav/page-view';
+import { CoreNavParams, CorePageVisibility } from '@providers/nav/page-view';
 import { CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreSyncProvider } from '@providers/sync';
 import { CoreTranslateProvider } from '@providers/translate';
@@ -152,6 +153,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
   private readonly rules = inject(AddonModQuizAccessRuleDelegate);
   private readonly sync = inject(CoreSyncProvider);
   private readonly translate = inject(CoreTranslateProvider);
+  private readonly visibility = inject(CorePageVisibility);
   private readonly zone = inject(NgZone);
 
   readonly opening = new CoreLoader<AddonModQuizOpening>({
@@ -182,7 +184,10 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
   private readonly frame = new CoreCourseAttemptFrame(this.component, this.quizId, this.siteId);
   private readonly observers = [
     this.autoSave.onError().subscribe((failed) => (this.saveFailed = failed)),
-    this.frame.returns.subscribe(() => void this.comeBack(['device', 'site'])),
+    this.frame.returns.subscribe((readings) => void this.comeBack(readings)),
+    inject(WebDatabases)
+      .state.pipe(distinctUntilChanged())
+      .subscribe((state) => state === 'elsewhere' && (this.focusedBefore = document.activeElement)),
     merge(
       this.app.onlineChanges.pipe(filter((isOnline) => isOnline)),
       fromEvent(document, 'visibilitychange').pipe(filter(() => !document.hidden)),
@@ -200,6 +205,8 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
   /** When the page has begun to follow the attempt, in milliseconds on the site's clock. */
   private cameBackAt = 0;
   private following = Promise.resolve();
+  /** What gets the focus back when the dialog closes that says so of another tab. */
+  private focusedBefore: Element | null = null;
   /** What the user has done on the page: it is newer than one that was being read meanwhile. */
   private steps = 0;
   private forceLeave = false;
@@ -337,6 +344,8 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
         { title: 'addon.mod_quiz.continueattemptquiz' },
       );
       this.needsPassword = false;
+      // An attempt whose time is up could not be ended without it.
+      this.timeUpCalled = false;
       this.focusQuestion();
     } catch (error) {
       this.domUtils.showErrorModalDefault(error, 'addon.mod_quiz.errorsaveattempt', true);
@@ -515,17 +524,19 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
    * The one way back to the page, from another tab, another device or a time without a connection. The attempt may have
    * gone on there or ended: the page follows it, and what waits here is sent.
    *
-   * @param sources What was written in another tab lies on the device. While the site is asked, the next key would replace it.
+   * @param readings Taken when the user may have written in another tab: that lies on the device. While the site is asked, the
+   * next key would replace it.
    */
-  private comeBack(sources: ('device' | 'site')[] = ['site']): Promise<void> {
+  private comeBack(readings?: Promise<unknown>[]): Promise<void> {
     const { sitting, clock } = this;
     const isOver = !!clock.end && clock.now() >= clock.end * 1000;
-    if (sitting && this.showSummary && isOver) {
+    if (sitting && this.showSummary && isOver && this.timeUpCalled) {
       void this.frame.runInOrder(() => this.followSummary(sitting)).catch(() => undefined);
     } else if (sitting && (this.showsQuestions || this.showSummary) && !isOver) {
       // Once the time is up, that is what the user hears of.
+      readings?.push(this.readAgain(sitting, 'device').catch(() => undefined));
       this.following = this.following
-        .then(() => this.follow(sitting, sources))
+        .then(() => this.follow(sitting))
         .catch((error) => {
           // Where the site can't be reached, its next answer is another occasion.
           if (isRefusal(error) && !this.forceLeave) {
@@ -539,7 +550,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     return this.following;
   }
 
-  private async follow(sitting: AddonModQuizSitting, sources: ('device' | 'site')[]): Promise<void> {
+  private async follow(sitting: AddonModQuizSitting): Promise<void> {
     this.cameBackAt = this.clock.now();
     this.reloadNavigaton = true;
     if (await this.frame.runInOrder(() => this.isHandedIn(sitting))) {
@@ -548,36 +559,40 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     if (this.showSummary) {
       await this.frame.runInOrder(() => this.followSummary(sitting));
     }
-    for (const source of sources) {
-      if (this.pressed.size) {
-        // The page is read for what came of it.
-        await sitting.lastSending.catch(() => undefined);
-      }
-      if (!this.showsQuestions) {
-        return;
-      }
-      const { steps } = this;
-      // Nobody waits for the site who only wants to go on.
-      const page = await sitting.readPage(sitting.attempt.currentpage, source);
-      await this.frame.runInOrder(async () => {
-        if (steps === this.steps && this.showsQuestions) {
-          // The last letters count, too.
-          await this.autoSave.checkChanges();
-          const news = await sitting.show(page);
-          await this.quizSync.keepTexts(sitting.quiz, news.left, this.siteId);
-          this.drawChanges(page, news);
-        }
-      });
+    if (this.pressed.size) {
+      // The page is read for what came of it.
+      await sitting.lastSending.catch(() => undefined);
     }
+    await this.readAgain(sitting, 'site');
+  }
+
+  private async readAgain(sitting: AddonModQuizSitting, source: 'device' | 'site'): Promise<void> {
+    if (!this.showsQuestions) {
+      return;
+    }
+    const { steps } = this;
+    // Nobody waits for the site who only wants to go on.
+    const page = await sitting.readPage(sitting.attempt.currentpage, source);
+    await this.frame.runInOrder(async () => {
+      if (steps === this.steps && this.showsQuestions) {
+        // The last letters count, too.
+        await this.autoSave.checkChanges();
+        const news = await sitting.show(page);
+        await this.quizSync.keepTexts(sitting.quiz, news.left, this.siteId);
+        this.drawChanges(page, news);
+      }
+    });
   }
 
   /** The attempt may have been handed in on another page: then there is nothing left to do here. */
   private async followSummary({ attempt }: AddonModQuizSitting): Promise<void> {
+    const wasTimeUp = this.timeUpCalled;
     this.reloadNavigaton = true;
     await this.loadNavigation();
     const { ATTEMPT_FINISHED, ATTEMPT_ABANDONED } = AddonModQuizProvider;
     const isOver = [ATTEMPT_FINISHED, ATTEMPT_ABANDONED].includes(attempt.state);
-    if (isOver && this.showSummary && !this.forceLeave) {
+    // If the site has just said that the time is up, the last answers are on their way.
+    if (isOver && wasTimeUp === this.timeUpCalled && this.showSummary && !this.forceLeave) {
       this.domUtils.showErrorModal('addon.mod_quiz.attemptover', true);
       this.leave();
     }
@@ -610,6 +625,10 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
    */
   private async alone<T>(text: string, work: (throwIfAbandoned: () => void) => Promise<T>): Promise<T> {
     const loading = this.domUtils.showModalLoading(text, true);
+    if (this.timeUpCalled && !this.visibility.isShown) {
+      // It would take the letters of whoever writes on another page.
+      loading.dismiss();
+    }
     try {
       await this.autoSave.checkChanges();
       if (this.sitting?.hasUnsentSince(this.cameBackAt)) {
@@ -780,7 +799,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
       this.pressed.forEach((slot) => changed.add(slot));
       this.pressed.clear();
     }
-    const { activeElement } = document;
+    const activeElement = document.activeElement?.closest('dialog') ? this.focusedBefore : document.activeElement;
     const focused = this.questions.find(({ slot }) =>
       this.element.querySelector(`#${QUESTION_ID}${slot}`)?.contains(activeElement),
     );
