@@ -126,6 +126,28 @@ test('what is half-written is there after a kill, and can be given up', async ({
   await expect(form(app)).toBeHidden();
 });
 
+test('what is half-written comes before handing in, and before the text of the last attempt', async ({
+  app,
+  openCourse,
+}) => {
+  await openCourse(COURSE);
+  await open(app, 'Portrait of a town');
+  for (const [write, end, text] of [
+    ['Begin a new attempt', 'Go on from the last attempt', 'Seen from the'],
+    ['Edit submission', 'Submit assignment', 'Seen from the tower'],
+  ]) {
+    await app.getByRole('button', { name: write }).click();
+    await editor(app).fill(text);
+    await expectKept(app);
+    await app.reload();
+    await tapCourse(app, COURSE);
+    await open(app, 'Portrait of a town');
+    await app.getByRole('button', { name: end }).click();
+    await expect(editor(app)).toHaveText(text);
+    await save(app);
+  }
+});
+
 test('what comes too late says so, and stays to be read and copied', async ({ app, site, openCourse }) => {
   await openCourse(COURSE);
   await open(app, 'Until noon');
@@ -296,11 +318,15 @@ test('when the end passes, the form says so and keeps the text, and nothing more
   await openCourse(COURSE);
   await open(app, 'Until noon');
   await add.click();
-  await editor(app).fill('Nearly done');
+  await editor(app).fill(`${'\n'.repeat(60)}Nearly done`);
   await expectStored(app, 'Nearly done');
   await app.context().setOffline(true);
   site.world.pass(3601);
   await app.clock.fastForward(3602000);
+  await expect(lock).toBeInViewport();
+  // A sentence goes on, and a space scrolls what isn't a field.
+  await app.keyboard.press('Space');
+  await app.clock.runFor(1000);
   await expect(lock).toBeInViewport();
   await expect(form(app).getByText('Nearly done')).toBeVisible();
   await expect(form(app).getByRole('button', { name: 'Save' })).toBeHidden();
@@ -313,7 +339,12 @@ test('when the end passes, the form says so and keeps the text, and nothing more
   await expect(form(app).last().getByText('Nearly done')).toBeVisible();
   await expect(lock.last()).toBeVisible();
   data.cutoffdate += 3600;
+  // The first calls of a new connection often fail.
+  site.faults.set('*', { kind: 'drop' });
   await app.context().setOffline(false);
+  await app.clock.runFor(3000);
+  site.faults.clear();
+  await app.clock.runFor(20000);
   await form(app).last().getByRole('button', { name: 'Save' }).click();
   await expect.poll(() => submissionsAt(site.world).at(-1)!.text).toContain('Nearly done');
 });

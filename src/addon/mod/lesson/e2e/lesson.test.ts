@@ -146,6 +146,34 @@ test('a lesson that went on in another tab comes back where it is by now', async
   expect(own.at(-1)!.retake.steps).toHaveLength(3);
 });
 
+test('what was half-written when a lesson began again in another tab is not lost', async ({
+  app,
+  openCourse,
+  openFromMenu,
+}) => {
+  await app.setViewportSize({ width: 1280, height: 800 });
+  await openCourse(COURSE);
+  await app.getByText('Reading a tide table').click();
+  await app.getByRole('button', { name: 'Start', exact: true }).click();
+  await press(app, 'Lesson menu');
+  await app.getByText('Your own harbour').click();
+  await player(app).getByRole('textbox').fill('We leave at six');
+  await expectKept(app);
+
+  const second = await app.context().newPage();
+  await second.goto(app.url());
+  await second.getByRole('button', { name: 'Use it here' }).click();
+  await findIn(second, 'Reading a tide table');
+  await second.getByRole('button', { name: 'No', exact: true }).click();
+  await expect(player(second).getByText('The water comes twice a day')).toBeVisible();
+
+  await app.getByRole('button', { name: 'Use it here' }).click();
+  await expect(player(app).getByText('The water comes twice a day')).toBeVisible();
+  await expect(app.getByText('in the menu, under “Not sent yet”')).toBeVisible();
+  await openFromMenu('Not sent yet');
+  await expect(app.locator('page-core-mainmenu-unsent').getByText('We leave at six')).toBeVisible();
+});
+
 test('a lesson that went on in another tab of the main menu goes on from there without a connection', async ({
   app,
   context,
@@ -179,7 +207,7 @@ test('a lesson that went on in another tab of the main menu goes on from there w
   await expect.poll(() => retakes.at(-1)!.retake.steps).toHaveLength(3);
 });
 
-test('of a lesson that is open twice the page in front has the last word when the time is up', async ({
+test('of a lesson that is open twice the page that was in front last has the last word when the time is up', async ({
   app,
   site,
   openCourse,
@@ -198,13 +226,19 @@ test('of a lesson that is open twice the page in front has the last word when th
   await player(app).getByRole('radio', { name: 'Red' }).check();
   await expectKept(app);
 
+  await openFromMenu('Calendar');
+  await app.getByRole('button', { name: 'Filter' }).click();
+  const filter = app.locator('ion-popover');
+  await expect(filter).toBeVisible();
+
   // The older page hears of it first.
   site.world.pass(121);
   await app.clock.fastForward(121000);
-  await expect(player(app).getByText('Your attempt is over')).toBeVisible();
   const { retakes, versions } = lessonNamed(site, name);
   const red = versions[0][0].answers.find(({ text }) => text.includes('Red'))!;
   await expect.poll(() => retakes.at(-1)!.retake.steps.map(({ answers }) => answers)).toEqual([[red.id]]);
+  await expect(filter, 'it has nothing to do with the lesson').toBeVisible();
+  await app.goBack();
   await app.getByRole('tab').first().click();
   await expect(player(app).getByText('Your attempt is over')).toBeVisible();
   await expect(app.getByRole('alertdialog')).toHaveCount(0);

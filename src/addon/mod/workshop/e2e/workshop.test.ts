@@ -299,6 +299,17 @@ test('a submission is written, changed, deleted and restored offline, and one th
   await press(app, 'Try again');
   await expect.poll(() => mine().map(({ title }) => title)).toEqual(['Second']);
   expect(mine()[0].files.map(({ filename }) => filename)).toEqual(['map.txt']);
+
+  const title = app.getByRole('textbox', { name: 'Title' });
+  await press(app, 'Edit submission');
+  await title.fill('Half');
+  await expectKept(app);
+  await app.reload();
+  await tapCourse(app, COURSE);
+  await press(app, 'Page one');
+  await press(app, 'Show more');
+  await press(app, 'Delete submission');
+  await expect(title, 'it would go along').toHaveValue('Half');
 });
 
 test('two devices assess the same, and the phase ends before the last word', async ({ app, site, openCourse }) => {

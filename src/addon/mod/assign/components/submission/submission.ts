@@ -154,8 +154,9 @@ export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
         this.content.askedAt,
       );
     },
-    changesAt: ({ assign: { allowsubmissionsfromdate, cutoffdate }, lastAttempt }) => [
+    changesAt: ({ assign: { allowsubmissionsfromdate, duedate, cutoffdate }, lastAttempt }) => [
       allowsubmissionsfromdate,
+      duedate,
       cutoffdate,
       lastAttempt?.extensionduedate,
     ],
@@ -234,6 +235,9 @@ export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
 
   /** The new attempt stays a draft until the user has looked at it. */
   async copyPrevious(): Promise<void> {
+    if (await this.goOnWriting()) {
+      return;
+    }
     const { assign, userSubmission, status } = this.shown!;
     const loading = this.domUtils.showModalLoading();
     try {
@@ -258,6 +262,9 @@ export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
   }
 
   async submitForGrading(acceptStatement: boolean): Promise<void> {
+    if (await this.goOnWriting()) {
+      return;
+    }
     const { assign, userSubmission, submissionStatement } = this.shown!;
     if (submissionStatement && !acceptStatement) {
       this.domUtils.showErrorModal('addon.mod_assign.acceptsubmissionstatement', true);
@@ -291,6 +298,17 @@ export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
 
   protected isUser(member: CoreUserSummaryRecord | number): member is CoreUserSummaryRecord {
     return typeof member === 'object';
+  }
+
+  /** What was written and not saved would be replaced, so its writer sees that first. */
+  private async goOnWriting(): Promise<boolean> {
+    const drafts = await this.offline.getDrafts(this.assign!.id, this.content.siteId);
+    const isWriting = drafts.some(({ draft }) => draft!.work.kind === 'submission');
+    if (isWriting) {
+      this.goToEdit();
+    }
+
+    return isWriting;
   }
 
   private async read({ siteId, preSets }: CoreLoad): Promise<Answer> {

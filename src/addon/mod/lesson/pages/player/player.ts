@@ -87,10 +87,11 @@ interface Opening extends AddonModLessonState {
 type Phase = 'opening' | 'playing' | 'timeUp' | 'over' | 'review';
 
 /**
- * In milliseconds: for so long a page that isn't shown leaves the end of the time to another one with the same attempt, which
- * has what was written last. That one asks the site for more time first.
+ * In milliseconds: for so long a page leaves the end of the time to the one that was in front last, which may have the same
+ * attempt with what was written last. That one asks the site for more time first.
  */
 const PRECEDENCE = 12000;
+let lastInFront = 0;
 
 /** Lets the user take a lesson, page by page. */
 @Component({
@@ -155,6 +156,7 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
   private reviewPage?: AddonModLessonReviewPage;
   private phase: Phase = 'opening';
   private isLeaving = false;
+  private inFront = 0;
 
   readonly opening = new CoreLoader<Opening>({
     fetch: async ({ siteId }) => {
@@ -282,6 +284,7 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
   }
 
   ionViewWillEnter(): void {
+    this.inFront = ++lastInFront;
     this.frame.hideMainMenu();
   }
 
@@ -369,12 +372,14 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
 
   /** What stands on the screen was written in time, so it goes along. */
   async timeUp(): Promise<void> {
-    const isBehind = !this.visibility.isShown && this.clock.now() < this.clock.end * 1000 + PRECEDENCE;
+    const isBehind = this.inFront < lastInFront && this.clock.now() < this.clock.end * 1000 + PRECEDENCE;
     if (this.phase !== 'playing' || this.isLeaving || isBehind) {
       return;
     }
     this.phase = 'timeUp';
-    void this.navigator.closeModal();
+    if (this.visibility.isShown) {
+      void this.navigator.closeModal();
+    }
     await this.alone(async () => {
       if (this.isPlaying && (await this.sitting!.hasMoreTime())) {
         this.phase = 'playing';
@@ -458,9 +463,9 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
       const { count } = this.sitting!.place.retake;
       const place = await this.sitting!.goOn();
       if (place.end || place.retake.count !== count) {
-        if (this.questionForm.isOpen) {
-          await this.questionForm.discard();
-        }
+        // No button leads back to what was begun here. It stays under "Not sent yet", and the form says so.
+        this.questionForm.isLocked = true;
+        this.questionForm.end();
         await this.goOn(place);
       }
     }
