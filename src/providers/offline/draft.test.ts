@@ -88,7 +88,17 @@ test('what is being written stays on the device, with its files, and changes wha
   await form.keep({ text: 'Second' }, { localId });
   await queue.sendAll(siteId);
   expect(pages).toEqual(['Second']);
-  expect(await services.get(CoreOfflineStore).getAll(siteId)).toEqual([]);
+  const store = services.get(CoreOfflineStore);
+  expect(await store.getAll(siteId)).toEqual([]);
+
+  site.faults.set('test_write_diary', { kind: 'error', errorcode: 'badword', message: 'No aprons', final: true });
+  await form.keep({ text: 'Third' }, { localId });
+  await form.write({ text: 'Third, anew' }, { localId });
+  await queue.sendAll(siteId);
+  const describeRefused = async () => store.describe((await store.getAll(siteId)).find(({ isRefused }) => isRefused)!);
+  expect(await describeRefused()).toMatchObject({ message: 'No aprons', text: 'Third, anew' });
+  await form.discard(localId);
+  expect(await describeRefused()).toMatchObject({ text: 'Third' });
 
   if (process.env['MEASURE']) {
     for (let i = 0; i < 2000; i++) await form.keep({ text: 'w'.repeat(200) }, {});

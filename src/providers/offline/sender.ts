@@ -206,7 +206,7 @@ export class CoreOfflineSender {
 
       return 'refused';
     }
-    const { name, text, link } = await this.store.describe({ ...item, problem: undefined });
+    const { name, text, link } = await this.store.describe({ ...item, problem: undefined, draft: undefined });
     if (isRefused && !name) {
       // The user doesn't know about such work, for example that something was viewed.
       await rows.delete(row.callid);

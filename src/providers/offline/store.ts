@@ -17,7 +17,6 @@ import {
   type CoreOfflineFormat,
   type CoreOfflineItem,
   type CoreOfflineNewWork,
-  isUnfinished,
   runningTime,
   textsIn,
   toItem,
@@ -134,15 +133,15 @@ export class CoreOfflineStore {
   }
 
   /**
-   * Gives the name and the text of an item. Those from the time of a refusal are kept, because the activity may be gone
-   * since.
+   * Gives the name of an item, and the text as its user has written it last. What is known from the time of a refusal is
+   * kept, because the activity may be gone since.
    */
   async describe(item: CoreOfflineItem): Promise<CoreOfflineDescription> {
-    const { component, siteId, work, files, problem, draft, unreadable } = item;
+    const { component, siteId, files, problem, draft, unreadable } = item;
     if (problem?.name) {
-      return problem;
+      return draft ? { ...problem, text: (await this.describe({ ...item, problem: undefined })).text } : problem;
     }
-    const written = isUnfinished(item) ? draft!.work : work;
+    const written = (draft ?? item).work;
     const name = this.translate.instant('core.offline.unnamed');
     const feature = await this.getFeature(component);
     try {
