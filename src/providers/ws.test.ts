@@ -132,7 +132,7 @@ it('gives no site the key to the files of the user, and compares with what the s
     'https://school.example.org',
     'token',
     'mod_forum_update_post',
-    { message: `${picture} New`, link: 'https://school.example.org/pluginfile/a.png?filekey=4f0' },
+    { message: `${picture} New`, link: 'https://school.example.org/pluginfile/a.png?filekey=4f0。看' },
     TIMEOUT,
     'id',
     { message: picture },
@@ -145,7 +145,7 @@ it('gives no site the key to the files of the user, and compares with what the s
   expect(JSON.parse(String(vi.mocked(fetch).mock.calls[0][1]!.body))).toMatchObject({
     params: {
       message: '<img src="https://school.example.org/pluginfile/a.png?after=1"> New',
-      link: 'https://school.example.org/pluginfile/a.png',
+      link: 'https://school.example.org/pluginfile/a.png。看',
     },
     original: { message: picture },
   });

@@ -67,8 +67,8 @@ test('a text shows its pictures, one language and its formulas, and its links op
     signIn,
     `<p><a href="https://example.org/cells">Cells</a> <span class="multilang" lang="en">Good day</span>
      <span class="multilang" lang="de">Guten Tag</span></p><p>\\(\\frac{a}{b}\\) and $$ \\wrong{x} $$</p>
-     <img alt="Wide" src="${site.fileUrl('text/wide.svg')}">
-     <video src="${site.fileUrl('text/film.mp4')}" poster="${site.fileUrl('text/film.png')}"></video>`,
+     <ol><li><img alt="Wide" src="${site.fileUrl('text/wide.svg')}"></li>
+     <li><video src="${site.fileUrl('text/film.mp4')}" poster="${site.fileUrl('text/film.png')}"></video></li></ol>`,
   );
 
   await expect(app.getByText('Good day')).toBeVisible();
@@ -96,9 +96,10 @@ test('a text shows its pictures, one language and its formulas, and its links op
         document.addEventListener('paste', (event) => resolve(event.clipboardData!.getData('text/html'))),
       ),
   );
-  await picture.evaluate((image) => getSelection()!.selectAllChildren(image.closest('core-format-text')!));
+  await picture.evaluate((image) => getSelection()!.selectAllChildren(image.closest('ol')!));
   await app.keyboard.press('ControlOrMeta+c');
   await app.keyboard.press('ControlOrMeta+v');
+  expect(await pasted).toContain('<ol><li>');
   expect(await pasted).toContain(` src="${site.fileUrl('text/wide.svg')}"`);
   expect(await pasted).toContain(` src="${site.fileUrl('text/film.mp4')}"`);
   expect(await pasted).not.toContain('filekey');

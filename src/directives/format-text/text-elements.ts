@@ -38,6 +38,8 @@ const TOOLTIP = '[data-toggle="tooltip"], [data-toggle="popover"]';
 const TOOLTIP_PAGE = 'CoreBSTooltipComponent';
 const IMAGE_PAGE = 'CoreViewerImagePage';
 const H5P_PLAYER = 'CoreH5PPlayerComponent';
+/** What their parts don't make without them. */
+const WHOLES = 'table, thead, tbody, tfoot, tr, ul, ol, dl';
 
 /** Gives the elements of a text what they need in the application: their files, their links, their players. */
 @Injectable({ providedIn: 'root' })
@@ -295,7 +297,15 @@ function copyWithoutKeys(event: ClipboardEvent): void {
   // Nothing in it loads or plays.
   const copy = document.createElement('template');
   if (selection?.rangeCount) {
-    copy.content.append(selection.getRangeAt(0).cloneContents());
+    const range = selection.getRangeAt(0);
+    copy.content.append(range.cloneContents());
+    let around: Node | null = range.commonAncestorContainer;
+    while (around instanceof Element && around.matches(WHOLES)) {
+      const whole = around.cloneNode() as Element;
+      whole.append(copy.content);
+      copy.content.append(whole);
+      around = around.parentElement;
+    }
   }
   if (copy.innerHTML.includes('filekey=')) {
     event.preventDefault();

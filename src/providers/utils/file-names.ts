@@ -7,7 +7,7 @@ const NAME = /pluginfile:\/*([^"'<>?#\n]+)/g;
 /** An address that `addressFiles` has put before a name. */
 const ADDRESS_OF_NAME = /https?:\/\/[^\s"'<>#\\]+#(?=pluginfile:\/)/g;
 /** In any place among the parameters of an address, which markup writes with `&amp;`. */
-const KEY = /([?&](?:amp;)?)filekey=[^\s"'<>&#\\]*(&(?:amp;)?(?=[^\s"'<>&#;=\\]+=))?/g;
+const KEY = /([?&](?:amp;)?)filekey=[\w%~-]*(&(?:amp;)?(?=[^\s"'<>&#;=\\]+=))?/g;
 
 /** Names the attribute with the address on the site, for an element that shows its file from elsewhere. */
 export const SITE_ADDRESS = 'data-core-address';
