@@ -14,6 +14,8 @@ declare const NEEDS: string;
 /** Those that the first screen is made of (`tools/join-scripts.ts`). Not even a message can be shown without them. */
 const FIRST_SCREEN = ['menu.js', 'home.js'];
 const PAUSES_MS = [300, 1500];
+/** A line that has gone silent never says so, and whoever has tapped would wait for ever. */
+const PATIENCE_MS = 30000;
 
 /** Devices have all files at hand, and so has the service worker. */
 const isAtHand = (): boolean => 'cordova' in self || !!navigator.serviceWorker?.controller;
@@ -121,6 +123,8 @@ async function fetchFile<T>(name: string, read: (response: Response) => Promise<
         integrity: list().integrity[name],
         // What came in its place may have been kept as this file.
         cache: attempt ? 'reload' : 'default',
+        // Behind the logo there is nothing else to do but to wait.
+        signal: document.getElementById('start') ? null : AbortSignal.timeout(PATIENCE_MS),
       });
       if (!response.ok) {
         throw new Error(`${name}: ${response.status}`);
@@ -128,7 +132,7 @@ async function fetchFile<T>(name: string, read: (response: Response) => Promise<
 
       return await read(response);
     } catch (error) {
-      if (attempt === PAUSES_MS.length) {
+      if (attempt === PAUSES_MS.length || (error as Error).name === 'TimeoutError') {
         throw error;
       }
       await new Promise((resolve) => setTimeout(resolve, PAUSES_MS[attempt]));
