@@ -207,7 +207,7 @@ export class CoreCronDelegate extends CoreDelegate<CoreCronHandler> {
 
     // A session or a connection that comes meanwhile finds nothing done.
     const { done } = this;
-    const run = (async () => task.execute(siteId))();
+    const run = (async () => task.execute(siteId))().finally(() => this.running.delete(key));
     this.running.set(key, run);
 
     try {
@@ -221,8 +221,6 @@ export class CoreCronDelegate extends CoreDelegate<CoreCronHandler> {
       done.add(name);
       this.failedAt.set(name, Date.now());
       throw error;
-    } finally {
-      this.running.delete(key);
     }
   }
 }
