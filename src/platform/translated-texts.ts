@@ -7,15 +7,16 @@ export function keepTextsInPlace(): void {
   const translations = new WeakMap<Node, ChildNode>();
   const changes = new MutationObserver((records) => {
     for (const { type, target, addedNodes, removedNodes, previousSibling } of records) {
-      if ((target as HTMLElement).isContentEditable) {
-        // Editors make such elements too, for colours, and nobody translates them.
-        continue;
-      }
       const text = removedNodes[0] as ChildNode | undefined;
       const translation = (addedNodes[0] ?? previousSibling) as ChildNode | null;
       if (type === 'characterData') {
         translations.get(target)?.replaceWith(target);
-      } else if (text?.nodeName === '#text' && translation?.nodeName === 'FONT') {
+      } else if (
+        text?.nodeName === '#text' &&
+        translation?.nodeName === 'FONT' &&
+        // Editing makes such elements, too, for colours.
+        !(target as HTMLElement).isContentEditable
+      ) {
         translations.set(text, translation);
         changes.observe(text, { characterData: true });
         text.remove = () => [text, translation].forEach((node) => node.replaceWith());

@@ -1,49 +1,162 @@
-const BLOCKS = 'p, h1, h2, h3, h4, h5, h6, div, li, td, th, dt, dd, blockquote, pre, ul, ol, table';
+import { findLeaf, keepSelection, toPlace } from './cursor';
+import { isEmptyText } from './markup';
+
+/** They hold lines and nothing else, so one takes the place of the other. */
+const TEXT_BLOCKS = 'p, h1, h2, h3, h4, h5, h6, pre, div';
+
+/** Makes paragraphs or headings of the lines of which something is selected. */
+export function formatLines(area: HTMLElement, name: string): void {
+  keepSelection(() => {
+    const lines = selectLines(area);
+    while (lines.length) {
+      const run = lines.shift()!;
+      while (lines[0]?.[0] === run.at(-1)!.nextSibling && lines.length) {
+        run.push(...lines.shift()!);
+      }
+      formatRun(area, run, name);
+    }
+  });
+}
 
 /**
- * Divides what is bold, coloured or a link at the ends of its lines. The browser makes a heading or a list of each line,
- * and would write the words behind the end twice.
+ * Divides what is bold, coloured or a link at the ends of its lines. The browser makes a list of each line, and would write
+ * the words behind the end twice.
  */
 export function endStylesWithLines(area: HTMLElement): void {
+  const range = document.getSelection()!.getRangeAt(0);
+  const ends = Array.from(area.querySelectorAll('br')).filter((end) => range.intersectsNode(boxOf(end)));
+  if (ends.some((end) => end.parentElement !== boxOf(end))) {
+    keepSelection(() => ends.forEach(endStyles));
+  }
+}
+
+/** The browser mixes up the paragraphs of an item when one of them is divided. */
+export function isInLongItem(area: HTMLElement): boolean {
+  const { anchorNode } = document.getSelection()!;
+  const box = anchorNode && boxOf(anchorNode);
+
+  return !!box && area.contains(box) && !!box.closest('li')?.contains(box.nextElementSibling);
+}
+
+/** What stands behind the cursor becomes the next item. */
+export function divideItem(): void {
   const selection = document.getSelection()!;
-  const { anchorNode, anchorOffset, focusNode, focusOffset } = selection;
-  const range = selection.getRangeAt(0).cloneRange();
-  const ends = Array.from(area.querySelectorAll('br')).filter((end) =>
-    range.intersectsNode(end.closest(BLOCKS) ?? area),
-  );
-  for (const end of ends) {
-    for (let style = end.parentElement!; style !== area && !style.matches(BLOCKS); style = end.parentElement!) {
-      const rest = style.cloneNode() as Element;
-      while (end.nextSibling) {
-        rest.append(end.nextSibling);
-      }
-      style.after(end, ...(rest.hasChildNodes() ? [rest] : []));
-      if (!style.hasChildNodes()) {
-        style.remove();
-      }
+  if (!selection.isCollapsed) {
+    document.execCommand('delete');
+  }
+  const line = boxOf(selection.anchorNode!);
+  const item = line.closest('li')!;
+  const rest = document.createRange();
+  rest.selectNodeContents(item);
+  rest.setStart(selection.anchorNode!, selection.anchorOffset);
+  const next = item.cloneNode() as Element;
+  next.append(rest.extractContents());
+  item.after(next);
+  for (const part of [line, next.firstElementChild!]) {
+    if (isEmptyText(part)) {
+      part.innerHTML = '<br>';
     }
   }
-  // It has left the texts that were moved.
-  if (anchorNode instanceof Text && focusNode instanceof Text) {
-    selection.setBaseAndExtent(anchorNode, anchorOffset, focusNode, focusOffset);
+  selection.collapse(...toPlace(findLeaf(next, 0)));
+}
+
+function endStyles(end: Element): void {
+  const box = boxOf(end);
+  for (let style = end.parentElement!; style !== box; style = end.parentElement!) {
+    const rest = style.cloneNode() as Element;
+    while (end.nextSibling) {
+      rest.append(end.nextSibling);
+    }
+    style.after(end, ...(rest.hasChildNodes() ? [rest] : []));
+    if (!style.hasChildNodes()) {
+      style.remove();
+    }
   }
 }
 
-/** The paragraphs and headings of which something is selected. */
-export function findBlocks(area: HTMLElement, range: Range): Element[] {
-  return Array.from(area.querySelectorAll('p, h1, h2, h3, h4, h5, h6, div')).filter(
-    (block) => !block.querySelector(BLOCKS) && range.intersectsNode(block) && !endsBefore(range, block),
-  );
+/** Lines that follow one another in the same box. */
+function formatRun(area: HTMLElement, run: ChildNode[], name: string): void {
+  const box = run[0].parentElement!;
+  const isText = box !== area && box.matches(TEXT_BLOCKS) && !Array.from(box.childNodes).some(isBlock);
+  if (!isText && name === 'p' && box !== area) {
+    // Items and cells need no paragraph.
+    return;
+  }
+  const block = document.createElement(name);
+  if (isText) {
+    Array.from(box.attributes).forEach((attribute) => block.setAttribute(attribute.name, attribute.value));
+    const rest = box.cloneNode() as Element;
+    while (run.at(-1)!.nextSibling) {
+      rest.append(run.at(-1)!.nextSibling!);
+    }
+    box.after(block, ...(rest.hasChildNodes() ? [rest] : []));
+  } else {
+    run[0].before(block);
+  }
+  block.append(...run);
+  if (isText && !box.hasChildNodes()) {
+    box.remove();
+  }
 }
 
-/** Three clicks select a paragraph up to the start of the next one. */
-function endsBefore({ startContainer, endContainer, endOffset }: Range, block: Element): boolean {
-  if (!block.contains(endContainer) || block.contains(startContainer)) {
-    return false;
+/** The lines of which something is selected, each with the `br` that ends it. */
+function selectLines(area: HTMLElement): ChildNode[][] {
+  endStylesWithLines(area);
+  const range = document.getSelection()!.getRangeAt(0);
+  const [last, offset] = findLeaf(range.endContainer, range.endOffset);
+  const [first] = findLeaf(range.startContainer, range.startOffset);
+  const leaves = document.createTreeWalker(area);
+  leaves.currentNode = first;
+  const boxes = new Set<Element>();
+  const selected = new Set<Node>();
+  // Three clicks select a paragraph up to the start of the next one.
+  for (let leaf: Node | null = first; leaf && (leaf !== last || offset || leaf === first); leaf = leaves.nextNode()) {
+    if (!leaf.hasChildNodes()) {
+      const box = boxOf(leaf);
+      boxes.add(box);
+      selected.add(childOf(box, leaf));
+    }
+    if (leaf === last) {
+      break;
+    }
   }
-  const selected = document.createRange();
-  selected.setStart(block, 0);
-  selected.setEnd(endContainer, endOffset);
 
-  return !selected.toString();
+  return Array.from(boxes).flatMap((box) => linesOf(box).filter((line) => line.some((node) => selected.has(node))));
+}
+
+function linesOf(box: Element): ChildNode[][] {
+  const lines: ChildNode[][] = [];
+  let isOpen = false;
+  for (const node of box.childNodes) {
+    if (isBlock(node)) {
+      isOpen = false;
+    } else {
+      if (!isOpen) {
+        lines.push([]);
+      }
+      lines.at(-1)!.push(node);
+      isOpen = node.nodeName !== 'BR';
+    }
+  }
+
+  // Between blocks there are spaces that nobody sees.
+  return lines.filter((line) => line.some((node) => node instanceof Element || node.textContent!.trim()));
+}
+
+/** The nearest element around it that isn't part of a line. */
+function boxOf(node: Node): Element {
+  let box = node.parentElement!;
+  while (!isBlock(box)) {
+    box = box.parentElement!;
+  }
+
+  return box;
+}
+
+function childOf(box: Element, node: Node): Node {
+  return node.parentNode === box ? node : childOf(box, node.parentNode!);
+}
+
+function isBlock(node: Node): boolean {
+  return node instanceof Element && !getComputedStyle(node).display.startsWith('inline') && node.nodeName !== 'BR';
 }

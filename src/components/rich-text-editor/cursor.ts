@@ -1,8 +1,8 @@
+/** A place in a text, by the numbers of the nodes around it: the same in a copy. */
+export type Place = number[];
+
 /** How many letters of the area stand before the cursor. */
-export function countLetters(
-  area: HTMLElement,
-  { anchorNode, anchorOffset }: Pick<Selection, 'anchorNode' | 'anchorOffset'>,
-): number {
+export function countLetters(area: HTMLElement, { anchorNode, anchorOffset }: Selection): number {
   const range = document.createRange();
   range.selectNodeContents(area);
   range.setEnd(anchorNode!, anchorOffset);
@@ -25,6 +25,35 @@ export function findLetter(area: HTMLElement, position: number): [Node, number] 
   return [area, area.childNodes.length];
 }
 
+/** @returns Nothing when the place isn't in the area. */
+export function placeOf(area: HTMLElement, node: Node | null, offset: number): Place | undefined {
+  if (!area.contains(node)) {
+    return undefined;
+  }
+  const place = [offset];
+  for (let inner = node!; inner !== area; inner = inner.parentNode!) {
+    place.unshift(indexOf(inner));
+  }
+
+  return place;
+}
+
+export function findPlace(area: HTMLElement, place: Place): [Node, number] {
+  const node = place.slice(0, -1).reduce<Node>((outer, index) => outer.childNodes[index] ?? outer, area);
+
+  return [node, Math.min(place.at(-1)!, node instanceof Text ? node.length : node.childNodes.length)];
+}
+
+/** Lets elements around the text be replaced: the selection stays with its letters. */
+export function keepSelection(change: () => void): void {
+  const selection = document.getSelection()!;
+  const { anchorNode, anchorOffset, focusNode, focusOffset } = selection;
+  const anchor = findLeaf(anchorNode!, anchorOffset);
+  const focus = findLeaf(focusNode!, focusOffset);
+  change();
+  selection.setBaseAndExtent(...toPlace(anchor), ...toPlace(focus));
+}
+
 /** Replaces the text of the area. The cursor stays where it was, by letters, and at the end if it was there. */
 export function replaceAll(area: HTMLElement, content: Node): void {
   const selection = document.getSelection();
@@ -41,4 +70,25 @@ export function replaceAll(area: HTMLElement, content: Node): void {
     }
     range.collapse(!isAtEnd);
   }
+}
+
+/** The text, picture or end of a line at a place, and where in it the place is. */
+export function findLeaf(node: Node, offset: number): [Node, number] {
+  const { childNodes, lastChild } = node;
+  if (!lastChild) {
+    return [node, offset];
+  }
+
+  return offset < childNodes.length
+    ? findLeaf(childNodes[offset], 0)
+    : findLeaf(lastChild, lastChild instanceof Text ? lastChild.length : lastChild.childNodes.length || 1);
+}
+
+/** Where the cursor can be: a picture or the end of a line has none in it. */
+export function toPlace([node, offset]: [Node, number]): [Node, number] {
+  return node instanceof Text ? [node, offset] : [node.parentNode!, indexOf(node) + offset];
+}
+
+function indexOf(node: Node): number {
+  return Array.prototype.indexOf.call(node.parentNode!.childNodes, node);
 }

@@ -5,9 +5,8 @@ export type CoreTextStyles = Record<CoreTextStyle, boolean>;
 export interface CoreTextFormat {
   icon: string;
   label: string;
-  /** Of the browser's own editing. */
-  command: string;
-  value?: string;
+  /** Of the browser's own editing. Without one, it makes blocks of `style`. */
+  command?: string;
   style?: CoreTextStyle;
   /** Tells buttons with the same icon apart. */
   digit?: string;
@@ -18,10 +17,10 @@ export const FORMATS: CoreTextFormat[] = [
   { icon: 'fa-italic', label: 'core.editor.italic', command: 'italic', style: 'i' },
   { icon: 'fa-underline', label: 'core.editor.underline', command: 'underline', style: 'u' },
   { icon: 'fa-strikethrough', label: 'core.editor.strike', command: 'strikeThrough', style: 'strike' },
-  { icon: 'fa-paragraph', label: 'core.editor.p', command: 'formatBlock', value: '<p>', style: 'p' },
-  { icon: 'fa-header', label: 'core.editor.h1', command: 'formatBlock', value: '<h1>', style: 'h1', digit: '1' },
-  { icon: 'fa-header', label: 'core.editor.h2', command: 'formatBlock', value: '<h2>', style: 'h2', digit: '2' },
-  { icon: 'fa-header', label: 'core.editor.h3', command: 'formatBlock', value: '<h3>', style: 'h3', digit: '3' },
+  { icon: 'fa-paragraph', label: 'core.editor.p', style: 'p' },
+  { icon: 'fa-header', label: 'core.editor.h1', style: 'h1', digit: '1' },
+  { icon: 'fa-header', label: 'core.editor.h2', style: 'h2', digit: '2' },
+  { icon: 'fa-header', label: 'core.editor.h3', style: 'h3', digit: '3' },
   { icon: 'fa-list-ul', label: 'core.editor.unorderedlist', command: 'insertUnorderedList', style: 'ul' },
   { icon: 'fa-list-ol', label: 'core.editor.orderedlist', command: 'insertOrderedList', style: 'ol' },
   { icon: 'fa-eraser', label: 'core.editor.clear', command: 'removeFormat' },

@@ -31,9 +31,10 @@ import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { SITE_ADDRESS } from '@providers/utils/file-names';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
 
-import { endStylesWithLines, findBlocks } from './blocks';
+import { divideItem, endStylesWithLines, formatLines, isInLongItem } from './blocks';
 import { countLetters, findLetter, replaceAll } from './cursor';
-import { type CoreTextFormat, type CoreTextStyle, type CoreTextStyles, STYLED, STYLES } from './formats';
+import { type CoreTextFormat, type CoreTextStyles, STYLED, STYLES } from './formats';
+import { CoreTextHistory } from './history';
 import { cleanPasted, holdTogether, isEmptyText, readArea, replaceFrames, styleOf, textToMarkup } from './markup';
 import { CoreTextSource, cleanSource } from './source';
 import { CoreRichTextToolbarComponent } from './toolbar';
@@ -90,11 +91,14 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
   private readonly zone = inject(NgZone);
   private readonly onSelection = (): void => this.selectionChanged();
   private readonly draft = new CoreFormDraft<Draft>();
+  private readonly history = new CoreTextHistory(() => this.editor.nativeElement);
 
   private text = '';
   /** What the screen has put into the control. */
   private given = '';
   private isDragging = false;
+  /** Several commands of the browser make one change. */
+  private isChanging = false;
   private authored = new Set<string>();
   private source?: CoreTextSource;
   private selection?: Range;
@@ -176,29 +180,46 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
     this.isDisabled = isDisabled;
   }
 
-  /** Text that stands in no paragraph would get one only with the second line. */
   areaEntered(): void {
-    const area = this.editor.nativeElement;
     this.toolbarHidden = false;
-    if (this.isEmpty && !area.firstElementChild) {
-      area.innerHTML = '<p><br></p>';
-      // Firefox would write before it.
-      document.getSelection()?.collapse(area.firstElementChild, 0);
+    this.keepParagraph();
+  }
+
+  /** Called before each change. */
+  prepareChange(event: InputEvent): void {
+    const { inputType } = event;
+    if (inputType.startsWith('history')) {
+      event.preventDefault();
+      this.undo(inputType === 'historyUndo' ? -1 : 1);
+    } else if (event.cancelable && inputType === 'insertParagraph' && isInLongItem(this.editor.nativeElement)) {
+      event.preventDefault();
+      this.change(divideItem);
+    } else if (!this.isChanging) {
+      this.prepareCommands();
+    }
+  }
+
+  /** The browser calls for its own history only while that has something to give. */
+  keyPressed(event: KeyboardEvent): void {
+    // On keyboards with other letters the place of the key counts.
+    const key = /^[a-z]$/i.test(event.key) ? event.key.toLowerCase() : event.code.slice(3).toLowerCase();
+    const isRedo = (key === 'z' && event.shiftKey) || (key === 'y' && event.ctrlKey);
+    if ((event.ctrlKey || event.metaKey) && !event.altKey && !event.isComposing && (key === 'z' || isRedo)) {
+      event.preventDefault();
+      this.undo(isRedo ? 1 : -1);
     }
   }
 
   /** Something was typed into the area, or done to it. */
-  areaChanged(): void {
-    const area = this.editor.nativeElement;
-    this.isEmpty = isEmptyText(area) && !area.querySelector('li, h1, h2, h3');
-    const text = readArea(area, this.authored, this.source);
-    if (this.name) {
-      // With each change of another field, the browser begins a new step to undo.
-      this.textarea.nativeElement.value = text;
+  areaChanged({ inputType }: Partial<InputEvent> = {}): void {
+    if (!this.isChanging) {
+      this.keepParagraph();
+      // What is dragged is deleted first.
+      if (inputType !== 'deleteByDrag') {
+        this.history.add(inputType);
+      }
+      this.readArea();
     }
-    this.typed(text);
-    this.selectionChanged();
-    this.keepCursorInView();
   }
 
   sourceChanged(): void {
@@ -222,9 +243,7 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
   }
 
   toggleEditor(): void {
-    if (this.rteEnabled) {
-      this.textarea.nativeElement.value = this.text;
-    } else {
+    if (!this.rteEnabled) {
       this.fillArea(this.text);
     }
     this.rteEnabled = !this.rteEnabled;
@@ -233,61 +252,30 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
     (this.rteEnabled ? this.editor : this.textarea).nativeElement.focus();
   }
 
-  applyFormat({ command, value }: CoreTextFormat): void {
+  applyFormat({ command, style }: CoreTextFormat): void {
     this.restoreSelection();
-    this.prepareCommands();
     const area = this.editor.nativeElement;
     const selection = document.getSelection()!;
     const position = selection.isCollapsed && selection.anchorOffset ? countLetters(area, selection) : 0;
 
-    if (command === 'removeFormat') {
-      document.execCommand(command);
-      if (/^h\d$/i.test(document.queryCommandValue('formatBlock'))) {
-        document.execCommand('formatBlock', false, '<p>');
-      }
-    } else {
-      // A second tap on a heading makes it a paragraph again.
-      const isOn = value && value !== '<p>' && this.toolbarStyles[value.slice(1, -1) as CoreTextStyle];
-      if (value || command.endsWith('List')) {
+    this.change(() => {
+      if (command?.endsWith('List')) {
         endStylesWithLines(area);
       }
-      this.formatBlocks(command, isOn ? '<p>' : value);
-    }
-    // A new list takes the cursor to the start of its line.
-    if (position && countLetters(area, selection) !== position) {
-      selection.collapse(...findLetter(area, position));
-    }
-    this.areaChanged();
-  }
-
-  /** The browser mixes up the lines of several blocks, unless it gets them one by one. */
-  private formatBlocks(command: string, value?: string): void {
-    const area = this.editor.nativeElement;
-    const selection = document.getSelection()!;
-    const blocks = value ? findBlocks(area, selection.getRangeAt(0)) : [];
-    if (blocks.length < 2) {
-      document.execCommand(command, false, value);
-
-      return;
-    }
-    const { startContainer, startOffset, endContainer, endOffset } = selection.getRangeAt(0);
-    const [start, end] = [
-      countLetters(area, { anchorNode: startContainer, anchorOffset: startOffset }),
-      countLetters(area, { anchorNode: endContainer, anchorOffset: endOffset }),
-    ];
-    for (const block of blocks.filter(({ localName }) => `<${localName}>` !== value)) {
-      selection.selectAllChildren(block);
-      document.execCommand(command, false, value);
-    }
-    // The letter before may stand in another block.
-    const [first, offset] = findLetter(area, start + 1);
-    selection.setBaseAndExtent(first, Math.max(0, offset - 1), ...findLetter(area, end));
-  }
-
-  /** Browsers differ in what they make of a new line and of bold letters, until they are told. */
-  prepareCommands(): void {
-    document.execCommand('defaultParagraphSeparator', false, 'p');
-    document.execCommand('styleWithCSS', false, 'false');
+      if (command) {
+        document.execCommand(command);
+      } else {
+        // A second tap on a heading makes it a paragraph again.
+        formatLines(area, this.toolbarStyles[style!] ? 'p' : style!);
+      }
+      if (command === 'removeFormat' && /^h\d$/i.test(document.queryCommandValue('formatBlock'))) {
+        formatLines(area, 'p');
+      }
+      // A new list takes the cursor to the start of its line.
+      if (position && countLetters(area, selection) !== position) {
+        selection.collapse(...findLetter(area, position));
+      }
+    });
   }
 
   /** The browser itself moves text within the area. */
@@ -311,15 +299,16 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
 
     const markup = html ? cleanPasted(html, this.given) : text ? textToMarkup(text) : '';
     if (markup) {
-      this.prepareCommands();
-      if (markup.startsWith('<p>')) {
-        this.leaveEmptied();
-      }
-      document.execCommand('insertHTML', false, holdTogether(markup));
-      this.editor.nativeElement
-        .querySelectorAll(`img:not([${SITE_ADDRESS}])`)
-        .forEach((picture) => void this.showFile(picture));
-      this.areaChanged();
+      this.change(() => {
+        if (markup.startsWith('<p>')) {
+          this.leaveEmptied();
+        }
+        if (markup.startsWith('<') && isInLongItem(this.editor.nativeElement)) {
+          divideItem();
+          document.getSelection()!.modify('move', 'backward', 'character');
+        }
+        document.execCommand('insertHTML', false, holdTogether(markup));
+      });
     }
     const countFiles = (source = ''): number => source.split(/<(?:img|video|audio)\b/i).length;
     if (countFiles(html) > countFiles(markup) || (!markup && data?.files.length)) {
@@ -327,24 +316,17 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
     }
   }
 
-  /**
-   * When the whole text is replaced, its first heading or list would stay, and take up all of the new one. In an area
-   * without any element the commands would only take the cursor away.
-   */
+  /** When the whole text is replaced, its first heading or list would stay, and take up all of the new one. */
   private leaveEmptied(): void {
     const area = this.editor.nativeElement;
     const selection = document.getSelection()!;
     const lettersOf = (text: string): string => text.replace(/\s/g, '');
-    const { tagName = 'P' } = area.firstElementChild ?? {};
-    if (tagName === 'P' || lettersOf(`${selection}`) !== lettersOf(area.innerText)) {
-      return;
-    }
-    if (!selection.isCollapsed) {
+    if (!selection.isCollapsed && lettersOf(`${selection}`) === lettersOf(area.innerText)) {
       document.execCommand('delete');
     }
     if (isEmptyText(area)) {
-      document.execCommand('outdent');
-      document.execCommand('formatBlock', false, '<p>');
+      area.replaceChildren();
+      this.keepParagraph();
     }
   }
 
@@ -415,6 +397,7 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
     replaceFrames(content);
     content.querySelectorAll('[src]').forEach((element) => void this.showFile(element));
     replaceAll(area, content);
+    this.history.clear();
     this.authored = new Set(Array.from(area.querySelectorAll('[style], span, font'), styleOf));
     this.isEmpty = isEmptyText(area);
   }
@@ -457,6 +440,54 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
       this.control.setValue(text);
     }
     this.contentChanged.emit(text);
+  }
+
+  /** Typing and other changes, and what takes them back, end here. */
+  private readArea(): void {
+    const area = this.editor.nativeElement;
+    area.querySelectorAll(`img:not([${SITE_ADDRESS}])`).forEach((picture) => void this.showFile(picture));
+    this.isEmpty = isEmptyText(area) && !area.querySelector('li, h1, h2, h3');
+    const text = readArea(area, this.authored, this.source);
+    this.textarea.nativeElement.value = text;
+    this.typed(text);
+    this.selectionChanged();
+    this.keepCursorInView();
+  }
+
+  /** One step to undo, however many commands of the browser it takes. */
+  private change(work: () => void): void {
+    this.prepareCommands();
+    this.isChanging = true;
+    try {
+      work();
+    } finally {
+      this.isChanging = false;
+      this.areaChanged();
+    }
+  }
+
+  private prepareCommands(): void {
+    // Browsers differ in what they make of a new line and of bold letters, until they are told.
+    document.execCommand('defaultParagraphSeparator', false, 'p');
+    document.execCommand('styleWithCSS', false, 'false');
+    this.history.prepare();
+  }
+
+  private undo(by: -1 | 1): void {
+    if (this.history.move(by)) {
+      document.getSelection()!.anchorNode!.parentElement!.scrollIntoView({ block: 'nearest' });
+      this.readArea();
+    }
+  }
+
+  /** One Backspace too many takes the last one away, and then nothing takes what is typed. */
+  private keepParagraph(): void {
+    const area = this.editor.nativeElement;
+    if (isEmptyText(area) && !area.querySelector(':not(br)')) {
+      area.innerHTML = '<p><br></p>';
+      // Firefox would write before it.
+      document.getSelection()?.collapse(area.firstElementChild, 0);
+    }
   }
 
   private selectionChanged(): void {

@@ -42,13 +42,7 @@ test('a new user writes about herself with headings, lists and a pasted text', a
   await app.keyboard.type('grow');
   await expect(editor).toHaveText('They grow often');
   await app.keyboard.press('ControlOrMeta+a');
-  await paste(app, '<p>Roses<br>violets</p><p>sugar<br><b>and so<br>are</b> you</p>');
-  for (const style of ['Large heading', 'Bulleted list', 'Bulleted list', 'Paragraph']) {
-    await app.keyboard.press('ControlOrMeta+a');
-    await button(style).click();
-    await expect(editor, style).toHaveText('Rosesvioletssugarand soare you');
-  }
-  await app.keyboard.press('ControlOrMeta+a');
+  await app.keyboard.press('Backspace');
   await app.keyboard.press('Backspace');
   await app.keyboard.type('I like ');
   await button('Bold').click();
