@@ -146,12 +146,10 @@ test('a lesson that went on in another tab comes back where it is by now', async
   expect(own.at(-1)!.retake.steps).toHaveLength(3);
 });
 
-test('what was half-written when a lesson began again in another tab is not lost', async ({
+test('what was half-written when a lesson began again in another tab is there when its question comes', async ({
   app,
   openCourse,
-  openFromMenu,
 }) => {
-  await app.setViewportSize({ width: 1280, height: 800 });
   await openCourse(COURSE);
   await app.getByText('Reading a tide table').click();
   await app.getByRole('button', { name: 'Start', exact: true }).click();
@@ -170,8 +168,9 @@ test('what was half-written when a lesson began again in another tab is not lost
   await app.getByRole('button', { name: 'Use it here' }).click();
   await expect(player(app).getByText('The water comes twice a day')).toBeVisible();
   await expect(app.getByText('in the menu, under “Not sent yet”')).toBeVisible();
-  await openFromMenu('Not sent yet');
-  await expect(app.locator('page-core-mainmenu-unsent').getByText('We leave at six')).toBeVisible();
+  await press(app, 'Lesson menu');
+  await app.getByText('Your own harbour').click();
+  await expect(player(app).getByRole('textbox')).toHaveText('We leave at six');
 });
 
 test('a lesson that went on in another tab of the main menu goes on from there without a connection', async ({

@@ -158,14 +158,21 @@ export class AddonModLessonOfflineProvider extends CoreOfflineBaseProvider<
   ): { inForm(first: AddonModLessonAnswerWork): CoreOfflineFormAccess<any> } {
     return {
       inForm: (first) => {
-        // Who comes back to a question begins with an empty form, and another device may have gone another way.
+        // Who has answered a question and comes back to it begins with an empty form.
         const about = [first.retakeid, first.from, first.page.id];
         const drafts = this.inForm(first as never, about, siteId);
+        // The attempt may have gone on elsewhere, and come to the question again.
+        const findLeft = async (): Promise<CoreOfflineItem<any> | undefined> =>
+          (await this.getDrafts(first.lessonid, siteId)).findLast(({ draft }) => {
+            const { retakeid, page }: AddonModLessonAnswerWork = (draft as CoreOfflineDraft<any>).work;
+
+            return retakeid === first.retakeid && page.id === first.page.id;
+          });
 
         return {
           ...drafts,
           open: async (localId) => {
-            const item = await drafts.open(localId);
+            const item = (await drafts.open(localId)) ?? (localId ? undefined : await findLeft());
 
             return item?.isSaved ? undefined : item;
           },

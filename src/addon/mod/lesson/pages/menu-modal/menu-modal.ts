@@ -30,6 +30,8 @@ export interface AddonModLessonMenuOwner {
   lessonPages: AddonModLessonMenuPage[];
   currentPage: number;
   eolData?: object;
+  /** The menu itself, which the player closes when the time is up. */
+  menu?: CoreModalRef;
   changePage?(pageId: number): unknown;
 }
 
@@ -66,6 +68,10 @@ export class AddonModLessonMenuModalPage implements AfterViewChecked {
   private pages?: AddonModLessonMenuPage[];
   /** The menu is open, but doesn't show yet where the user is. */
   private isSeeking = false;
+
+  constructor() {
+    this.pageInstance.menu = this.modal;
+  }
 
   /** Of a long lesson they are not looked for with each change of the screen. */
   get shownPages(): AddonModLessonMenuPage[] {

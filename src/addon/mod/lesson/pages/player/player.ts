@@ -26,7 +26,7 @@ import { CoreEventsProvider } from '@providers/events';
 import { CoreLoader } from '@providers/loader/loader';
 import { CoreAnnouncer } from '@providers/nav/announcer';
 import { CoreNavController } from '@providers/nav/nav-controller';
-import { CoreNavigatorProvider, SIDE_MODAL } from '@providers/nav/navigator';
+import { type CoreModalRef, CoreNavigatorProvider, SIDE_MODAL } from '@providers/nav/navigator';
 import { CoreNavParams, CorePageVisibility } from '@providers/nav/page-view';
 import { CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreTranslateProvider } from '@providers/translate';
@@ -86,12 +86,8 @@ interface Opening extends AddonModLessonState {
  */
 type Phase = 'opening' | 'playing' | 'timeUp' | 'over' | 'review';
 
-/**
- * In milliseconds: for so long a page leaves the end of the time to the one that was in front last, which may have the same
- * attempt with what was written last. That one asks the site for more time first.
- */
-const PRECEDENCE = 12000;
-let lastInFront = 0;
+/** The open pages, in the order in which they were in front last. */
+const players = new Set<AddonModLessonPlayerPage>();
 
 /** Lets the user take a lesson, page by page. */
 @Component({
@@ -134,6 +130,7 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
   reviewValues: AddonModLessonValues = {};
   lessonPages: AddonModLessonMenuPage[] = [];
   loadingMenu = false;
+  menu?: CoreModalRef;
   /** Something is being done with what stands on the screen. */
   isWorking = false;
 
@@ -156,7 +153,6 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
   private reviewPage?: AddonModLessonReviewPage;
   private phase: Phase = 'opening';
   private isLeaving = false;
-  private inFront = 0;
 
   readonly opening = new CoreLoader<Opening>({
     fetch: async ({ siteId }) => {
@@ -277,6 +273,14 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
     return (this.phase === 'playing' || this.phase === 'timeUp') && !this.isLeaving;
   }
 
+  /** The attempt is open on another page, too, where what was written last stands. */
+  private get isOlder(): boolean {
+    const isSame = (page: AddonModLessonPlayerPage): boolean =>
+      page.isPlaying && page.sitting!.retakeId === this.sitting!.retakeId;
+
+    return [...players].findLast(isSame) !== this;
+  }
+
   ngOnInit(): void {
     // The enter key does what the button does, before the form saves itself.
     this.element.addEventListener('submit', (event) => void this.submitQuestion(event), true);
@@ -284,7 +288,8 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
   }
 
   ionViewWillEnter(): void {
-    this.inFront = ++lastInFront;
+    players.delete(this);
+    players.add(this);
     this.frame.hideMainMenu();
   }
 
@@ -294,6 +299,7 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
 
   ngOnDestroy(): void {
     this.isLeaving = true;
+    players.delete(this);
     this.observers.forEach((observer) => observer.unsubscribe());
     this.sent.off();
     this.visibility.guards.delete(this.guard);
@@ -372,14 +378,12 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
 
   /** What stands on the screen was written in time, so it goes along. */
   async timeUp(): Promise<void> {
-    const isBehind = this.inFront < lastInFront && this.clock.now() < this.clock.end * 1000 + PRECEDENCE;
-    if (this.phase !== 'playing' || this.isLeaving || isBehind) {
+    if (this.phase !== 'playing' || this.isLeaving || this.isOlder) {
       return;
     }
     this.phase = 'timeUp';
-    if (this.visibility.isShown) {
-      void this.navigator.closeModal();
-    }
+    // In any other dialog somebody may be writing.
+    void this.menu?.dismiss();
     await this.alone(async () => {
       if (this.isPlaying && (await this.sitting!.hasMoreTime())) {
         this.phase = 'playing';
@@ -463,8 +467,9 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
       const { count } = this.sitting!.place.retake;
       const place = await this.sitting!.goOn();
       if (place.end || place.retake.count !== count) {
-        // No button leads back to what was begun here. It stays under "Not sent yet", and the form says so.
+        // A locked form gives up nothing: it stores the last letters, too, and says where the text is.
         this.questionForm.isLocked = true;
+        await this.questionForm.mayLeave();
         this.questionForm.end();
         await this.goOn(place);
       }
@@ -584,6 +589,8 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
             values: {},
           },
         });
+        // It may have been begun before the attempt went on elsewhere.
+        this.questionForm.value.from = from;
       }
       this.showPage(place.page);
     } else {
