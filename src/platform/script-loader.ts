@@ -1,5 +1,6 @@
 import { takeLine } from './line';
 import { checkStoredScripts, mendScripts } from './service-worker/check-scripts';
+import { hashOf } from './service-worker/whole';
 import { showStartFailure } from './start-failure';
 
 /** What each script needs that the start doesn't load, itself included: by its name, as places in the list of names. */
@@ -14,7 +15,7 @@ declare const NEEDS: string;
 /** Those that the first screen is made of (`tools/join-scripts.ts`). Not even a message can be shown without them. */
 const FIRST_SCREEN = ['menu.js', 'home.js'];
 const PAUSES_MS = [300, 1500];
-/** A line that has gone silent never says so, and whoever has tapped would wait for ever. */
+/** For a line on which nothing comes. One that is silent never says so, and a slow one may need minutes for a script. */
 const PATIENCE_MS = 30000;
 
 /** Devices have all files at hand, and so has the service worker. */
@@ -22,6 +23,9 @@ const isAtHand = (): boolean => 'cordova' in self || !!navigator.serviceWorker?.
 let known: ReturnType<typeof list> | undefined;
 const loads = new Map<string, Promise<void>>();
 let needs: Promise<ScriptNeeds> | undefined;
+/** Ends all that is being fetched. */
+let line = new AbortController();
+let patience: ReturnType<typeof setTimeout>;
 if (!isAtHand()) {
   // Whoever needs it hears that it can't be had.
   fetchNeeds().catch(() => undefined);
@@ -42,8 +46,8 @@ async function loadScript<T>(importNow: () => Promise<T>, name: string): Promise
       );
     } catch (error) {
       failAtStart();
-      // Without a connection `fetch` throws a `TypeError`, as a fault of the application would.
-      throw error instanceof TypeError ? Object.assign(error, { errorcode: 'scriptunreachable' }) : error;
+      // In words it would look like a fault of the application.
+      throw Object.assign(error as Error, { errorcode: 'scriptunreachable' });
     }
   }
 
@@ -93,7 +97,7 @@ function load(name: string): Promise<void> {
   let loading = loads.get(name);
   if (!loading) {
     // Only that it has come is remembered: the page needn't hold all scripts a second time.
-    loading = fetchFile(list().imports[`./${name}`], (response) => response.arrayBuffer()).then(() => undefined);
+    loading = fetchFile(list().imports[`./${name}`], () => undefined);
     loads.set(name, loading);
     loading.catch(() => loads.delete(name));
   }
@@ -115,29 +119,52 @@ function failAtStart(): void {
   }
 }
 
-async function fetchFile<T>(name: string, read: (response: Response) => Promise<T>): Promise<T> {
+async function fetchFile<T>(name: string, read: (response: Response) => T | Promise<T>): Promise<T> {
   for (let attempt = 0; ; attempt++) {
+    const { signal } = line;
     try {
-      const response = await fetch(new URL(name, document.baseURI), {
-        // A host may answer with something else until the script is uploaded.
-        integrity: list().integrity[name],
+      noteLife();
+      const { ok, status, body } = await fetch(new URL(name, document.baseURI), {
         // What came in its place may have been kept as this file.
         cache: attempt ? 'reload' : 'default',
-        // Behind the logo there is nothing else to do but to wait.
-        signal: document.getElementById('start') ? null : AbortSignal.timeout(PATIENCE_MS),
+        signal,
       });
-      if (!response.ok) {
-        throw new Error(`${name}: ${response.status}`);
+      const heard = new TransformStream<Uint8Array, Uint8Array>({
+        transform: (part, rest) => {
+          noteLife();
+          rest.enqueue(part);
+        },
+      });
+      const content = await new Response(body?.pipeThrough(heard)).arrayBuffer();
+      // A host may answer with something else until the script is uploaded. The browser can compare the hashes too, but then
+      // it gives nothing before the whole file is there.
+      const hash = list().integrity[name];
+      if (!ok || (hash && !hash.startsWith(`sha256-${await hashOf(content)}`))) {
+        throw new Error(`${name}: ${status}`);
       }
 
-      return await read(response);
+      return await read(new Response(content));
     } catch (error) {
-      if (attempt === PAUSES_MS.length || (error as Error).name === 'TimeoutError') {
+      if (attempt === PAUSES_MS.length || signal.aborted) {
         throw error;
       }
       await new Promise((resolve) => setTimeout(resolve, PAUSES_MS[attempt]));
     }
   }
+}
+
+/** Some files wait until others are there, so the line is silent only when nothing comes of any. */
+function noteLife(): void {
+  clearTimeout(patience);
+  patience = setTimeout(() => {
+    // The scripts of the start come without this loader, and behind the logo there is nothing else to do but to wait.
+    if (document.getElementById('start')) {
+      noteLife();
+    } else {
+      line.abort();
+      line = new AbortController();
+    }
+  }, PATIENCE_MS);
 }
 
 Object.assign(self, { loadScript });

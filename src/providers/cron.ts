@@ -207,6 +207,7 @@ export class CoreCronDelegate extends CoreDelegate<CoreCronHandler> {
 
     // A session or a connection that comes meanwhile finds nothing done.
     const { done } = this;
+    // Whoever waits for its end would ask again and again while the time is being stored, and the page would stand still.
     const run = (async () => task.execute(siteId))().finally(() => this.running.delete(key));
     this.running.set(key, run);
 

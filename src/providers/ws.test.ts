@@ -132,7 +132,7 @@ it('gives no site the key to the files of the user, and compares with what the s
     'https://school.example.org',
     'token',
     'mod_forum_update_post',
-    { message: `${picture} New`, link: 'https://school.example.org/pluginfile/a.png?filekey=4f0。看' },
+    { message: `${picture} New`, link: 'https://school.example.org/pluginfile/a.png?filekey=4f0.b*c%2B。看' },
     TIMEOUT,
     'id',
     { message: picture },

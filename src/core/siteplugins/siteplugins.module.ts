@@ -95,10 +95,7 @@ export const CoreSitePluginsModule: CoreFeature = {
       CoreEventsProvider.SITE_DELETED,
       () => void store().then((provider) => provider.accountDeleted(), ignore),
     );
-    // A site says nothing of its plugins before the user has agreed to its policy.
-    [CoreEventsProvider.LOGIN, CoreEventsProvider.SESSION_RENEWED].forEach((name) =>
-      events.on(name, ({ siteId }) => void update(siteId).catch(ignore)),
-    );
+    events.on(CoreEventsProvider.LOGIN, ({ siteId }) => void update(siteId).catch(ignore));
     // The first screen learns of new courses before the helper is needed for anything else.
     events.on(
       CoreEventsProvider.MY_COURSES_CHANGED,

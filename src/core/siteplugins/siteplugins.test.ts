@@ -243,6 +243,19 @@ it('shows a plugin as soon as somebody who has got the right to it refreshes som
   await vi.waitFor(async () => expect(await entries()).toEqual(['The lab']));
 });
 
+it('shows the plugins once the user has agreed to the policy of the site', async () => {
+  addPlugin(site.world, plugin('lab'));
+  const user = site.world.getUser('mina')!;
+  user.mustAcceptPolicy = true;
+  start();
+  const siteId = await signIn();
+  await services.get(CoreSitePluginsHelperProvider).update(siteId);
+
+  user.mustAcceptPolicy = false;
+  services.get(CoreEventsProvider).trigger(CoreEventsProvider.SESSION_RENEWED, {}, siteId);
+  await vi.waitFor(async () => expect(await entries()).toEqual(['The lab']));
+});
+
 it('learns of new courses while the first screen loads', async () => {
   const restrict = { courses: [2] };
   addPlugin(site.world, plugin('lab', { methods: { begin: () => ({ restrict }) } }));

@@ -198,3 +198,13 @@ test.describe('on a dark page', () => {
     await expect(app.getByText('From Greek')).toBeVisible();
   });
 });
+
+test.describe('on a phone', () => {
+  test.use({ hasTouch: true, isMobile: true });
+
+  test('a word can be selected', async ({ app, site, signIn }) => {
+    await show(app, site, signIn, '<p>Mitochondria</p>');
+    await app.getByText('Mitochondria').dblclick({ position: { x: 5, y: 5 } });
+    expect(await app.evaluate(() => `${getSelection()}`)).toBe('Mitochondria');
+  });
+});

@@ -38,8 +38,8 @@ const TOOLTIP = '[data-toggle="tooltip"], [data-toggle="popover"]';
 const TOOLTIP_PAGE = 'CoreBSTooltipComponent';
 const IMAGE_PAGE = 'CoreViewerImagePage';
 const H5P_PLAYER = 'CoreH5PPlayerComponent';
-/** What their parts don't make without them. */
-const WHOLES = 'table, thead, tbody, tfoot, tr, ul, ol, dl';
+/** What the browser copies along with a part of it, which would be no row, item or heading without it. */
+const COPIED_ALONG = 'table, thead, tbody, tfoot, tr, ul, ol, dl, h1, h2, h3, h4, h5, h6, pre, a, b, strong, i, em, u';
 
 /** Gives the elements of a text what they need in the application: their files, their links, their players. */
 @Injectable({ providedIn: 'root' })
@@ -300,7 +300,7 @@ function copyWithoutKeys(event: ClipboardEvent): void {
     const range = selection.getRangeAt(0);
     copy.content.append(range.cloneContents());
     let around: Node | null = range.commonAncestorContainer;
-    while (around instanceof Element && around.matches(WHOLES)) {
+    while (around instanceof Element && around.matches(COPIED_ALONG)) {
       const whole = around.cloneNode() as Element;
       whole.append(copy.content);
       copy.content.append(whole);

@@ -1,7 +1,9 @@
-import { Injectable, type Type } from '@angular/core';
+import { Injectable, type Type, inject } from '@angular/core';
 import { Subject } from 'rxjs';
 
 import type { CorePageName } from '@classes/pages';
+
+import { CoreTranslateProvider } from '../translate';
 
 export type CorePageLoader = () => Promise<Type<unknown>>;
 
@@ -18,6 +20,9 @@ export interface CorePage {
   ionViewDidLeave?(): void;
 }
 
+/** How long a tap may show nothing, in milliseconds. */
+const NOTICE_DELAY = 1000;
+
 /** Pages by class name. A page's code is loaded when the page is first opened. */
 @Injectable({ providedIn: 'root' })
 export class CorePagesProvider {
@@ -25,6 +30,7 @@ export class CorePagesProvider {
   readonly failures = new Subject<unknown>();
 
   private readonly loaders = new Map<string, CorePageLoader>();
+  private readonly translate = inject(CoreTranslateProvider);
 
   register(pages: Partial<Record<CorePageName, CorePageLoader>>): void {
     for (const [name, loader] of Object.entries(pages)) {
@@ -36,9 +42,23 @@ export class CorePagesProvider {
     return this.loaders.has(name);
   }
 
-  load(name: string): Promise<Type<unknown>> {
+  async load(name: string): Promise<Type<unknown>> {
     const loader = this.loaders.get(name);
+    if (!loader) {
+      throw new Error(`There is no page "${name}"`);
+    }
+    // Over a bad connection its code may take long, and nobody would know whether their tap has counted.
+    const notice = Object.assign(document.createElement('p'), { className: 'core-opening', role: 'status' });
+    const timer = setTimeout(() => {
+      notice.textContent = this.translate.instant('core.loading');
+      document.body.append(notice);
+    }, NOTICE_DELAY);
 
-    return loader ? loader() : Promise.reject(new Error(`There is no page "${name}"`));
+    try {
+      return await loader();
+    } finally {
+      clearTimeout(timer);
+      notice.remove();
+    }
   }
 }

@@ -6,8 +6,11 @@ import { decodeEntities, escapeMarkup } from './html';
 const NAME = /pluginfile:\/*([^"'<>?#\n]+)/g;
 /** An address that `addressFiles` has put before a name. */
 const ADDRESS_OF_NAME = /https?:\/\/[^\s"'<>#\\]+#(?=pluginfile:\/)/g;
-/** In any place among the parameters of an address, which markup writes with `&amp;`. */
-const KEY = /([?&](?:amp;)?)filekey=[\w%~-]*(&(?:amp;)?(?=[^\s"'<>&#;=\\]+=))?/g;
+/**
+ * In any place among the parameters of an address, which markup writes with `&amp;`. The address may stand in a sentence: a
+ * dot within the key belongs to it, and one behind it doesn't.
+ */
+const KEY = /([?&](?:amp;)?)filekey=(?:[\w%~-]|[.*+]+(?=[\w%~-]))*(&(?:amp;)?(?=[^\s"'<>&#;=\\]+=))?/g;
 
 /** Names the attribute with the address on the site, for an element that shows its file from elsewhere. */
 export const SITE_ADDRESS = 'data-core-address';

@@ -62,6 +62,8 @@ export class CoreSitePluginsHelperProvider {
     // A call that is never answered makes the site look silent each time.
     this.events.on(CoreEventsProvider.SITE_ANSWERS_AGAIN, () => this.pause < MOST_HURRIED_MS && this.tryAgain());
     this.events.on(CoreEventsProvider.REFRESHED, () => this.tryAgain());
+    // A site says nothing of its plugins before the user has agreed to its policy.
+    this.events.on(CoreEventsProvider.SESSION_RENEWED, () => this.tryAgain());
   }
 
   /** Asks the site what it has now. */
