@@ -769,18 +769,31 @@ test('a file that was sent while its form was open can be sent again', async () 
   expect(world).toMatchObject({ plan: { title: 'In the hall' }, files: { photos: ['plan/photos/hall.txt'] } });
 });
 
-test('a page that is hidden again while its file is being stored can still send it', async () => {
+test('a page that is hidden while a film is being copied keeps what is typed, and can still send the film', async () => {
+  const file = services.get(CoreFileProvider);
   const value = { id: 3, title: '', room: '' };
   const form = makeForm<Plan>({ offline: services.get(PlanOffline), value, saved: () => undefined });
+  const hide = () => document.dispatchEvent(new Event('visibilitychange'));
+  const drafts = async () => (await services.get(PlanOffline).getDrafts(3)).map(({ draft }) => draft!);
   await form.beginWithOptions();
-  form.filesOf('photos').push(await services.get(CoreFileProvider).writeFile('tmp/hall.txt', 'Hall'));
-  document.dispatchEvent(new Event('visibilitychange'));
-  document.dispatchEvent(new Event('visibilitychange'));
-  await form['record']!.refresh();
-  await services.get(CoreOfflineStore).tidyFiles(form.siteId);
+  let finish!: () => void;
+  const copying = new Promise<void>((resolve) => (finish = resolve));
+  const copyFile = file.copyFile.bind(file);
+  vi.spyOn(file, 'copyFile').mockImplementation(async (...places) => copying.then(() => copyFile(...places)));
+  form.filesOf('photos').push(await file.writeFile('tmp/film.mp4', 'Hall'));
+  hide();
+  await vi.waitFor(() => expect(file.copyFile).toHaveBeenCalled());
   form.value.title = 'In the hall';
+  hide();
+  await vi.waitFor(async () => expect(await drafts()).toMatchObject([{ work: { title: 'In the hall' } }]));
+  finish();
+  await form['record']!.refresh();
+  expect(await drafts()).toMatchObject([{ work: { title: 'In the hall' }, files: [{ name: 'film.mp4' }] }]);
+
+  await services.get(CoreOfflineStore).tidyFiles(form.siteId);
+  form.value.room = 'B';
   expect(await form.save()).toBe(true);
-  expect(world).toMatchObject({ plan: { title: 'In the hall' }, files: { photos: ['plan/photos/hall.txt'] } });
+  expect(world).toMatchObject({ plan: { room: 'B' }, files: { photos: ['plan/photos/film.mp4'] } });
 });
 
 test('what was posted leaves no copies of its files behind', async () => {

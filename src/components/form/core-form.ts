@@ -141,7 +141,7 @@ export class CoreForm<Work extends object, Answer = any> {
   private timer?: ReturnType<typeof setTimeout>;
   /** See `CoreFormStart`. */
   private until = 0;
-  /** The end after which the site has still taken the work. Without a connection the page may give it once more. */
+  /** An end that doesn't count for this user, as the site has said. A page that is read again may give it once more. */
   private pastEnd = 0;
   private readonly aging = new CoreAging(() => void this.lockWhenLate());
   private releaseItem?: () => void;
@@ -728,16 +728,19 @@ export class CoreForm<Work extends object, Answer = any> {
     const canSave = await this.options
       .canStillSave?.({ work: this.value, siteId: this.siteId, preSets })
       .catch((error) => {
-        if (this.isLate && !isRefusal(error)) {
+        const isOpen = !isRefusal(error) && (!this.isLate || this.until === this.pastEnd);
+        if (!isOpen && !isRefusal(error)) {
           // A new connection often fails at first, and at the end everybody asks at once.
           this.aging.setTimes([this.time.timestamp() + NEXT_QUESTION]);
         }
 
-        return !isRefusal(error) && (!this.isLate || (this.until === this.pastEnd && !this.isLocked));
+        return isOpen;
       });
     if (record === this.record && this.is('editing')) {
       this.isLocked = canSave === false;
-      if (canSave && this.isLate) {
+      if (!canSave) {
+        this.pastEnd = 0;
+      } else if (this.isLate) {
         // The user has more time, also when the connection breaks.
         this.pastEnd = this.until;
         this.until = 0;
@@ -771,11 +774,6 @@ export class CoreForm<Work extends object, Answer = any> {
       return failure;
     }
     if (!copies) {
-      // On a full device the text may still find room without the files that are new.
-      const known = content.files.filter(({ name, offline }) => !name || offline);
-      if (known.length < content.files.length) {
-        await record.write({ ...content, files: known }).catch(() => undefined);
-      }
       this.storeDraftSoon(RETRY_DELAY);
 
       return failure;

@@ -84,6 +84,8 @@ export class CoreFormRecord<Work extends object> {
   private readonly chosen: CoreAttachment[] = [];
   /** Where they lay, by the paths of the copies that drafts have of them. */
   readonly origins = new Map<string, string>();
+  /** Stores what is typed while files are being copied. */
+  private writeMeanwhile?: (work: Work) => void;
 
   /** @param lastTask The first operation waits until this has ended. */
   constructor(
@@ -171,22 +173,45 @@ export class CoreFormRecord<Work extends object> {
   write({ work, files }: CoreFormContent<Work>): Promise<CoreAttachment[]> {
     const known = this.base;
     const replaces = this.version;
+    this.writeMeanwhile?.(work);
 
     return this.enqueue(async () => {
       const base = this.withoutUnread(await this.findNewestBase(known));
-      const { localId, page, knownAt } = this;
+      const { page, knownAt } = this;
+      const store = async (attached: CoreAttachment[], newest?: () => Promise<Work>): Promise<CoreAttachment[]> => {
+        const options = { localId: this.localId, files: attached, newest, base, knownAt, page, replaces };
+        const written = await this.access.write(work, options);
+        this.localId = written.localId;
+        this.known = { work, files: written.files, isSaved: !!this.known?.isSaved, version: replaces };
+
+        return written.files;
+      };
       const stored = this.withCopies(files);
-      const written = await this.access.write(work, { localId, files: stored, base, knownAt, page, replaces });
-      this.localId = written.localId;
-      this.known = { work, files: written.files, isSaved: !!this.known?.isSaved, version: replaces };
+      const ready = stored.filter((file) => !isNew(file));
+      let writing: Promise<unknown> = Promise.resolve();
+      const finish = async (): Promise<Work> => {
+        this.writeMeanwhile = undefined;
+        await writing;
+
+        return work;
+      };
+      if (ready.length < stored.length) {
+        // To copy a film takes long, and a phone may end the application meanwhile. The text is stored without it.
+        await store(ready);
+        this.writeMeanwhile = (typed) => {
+          work = typed;
+          writing = writing.then(() => store(ready)).catch(() => undefined);
+        };
+      }
+      const copies = await store(stored, finish).finally(finish);
       this.chosen.push(...files);
-      files.forEach(({ name, offline, fullPath }, index) => {
-        if (name && !offline) {
-          this.origins.set(written.files[index].fullPath!, fullPath!);
+      files.forEach((file, index) => {
+        if (isNew(file)) {
+          this.origins.set(copies[index].fullPath!, file.fullPath!);
         }
       });
 
-      return written.files;
+      return copies;
     });
   }
 
@@ -459,6 +484,10 @@ function toBase<Work extends object>({
   seen,
 }: CoreFormRecord<Work>['start']): CoreOfflineBase<Work> | undefined {
   return askedAt === undefined ? undefined : { work: value, files, seen };
+}
+
+function isNew({ name, offline }: CoreAttachment): boolean {
+  return !!name && !offline;
 }
 
 function contentOf<Work>({ work, files }: CoreFormContent<Work>): CoreFormContent<Work> {

@@ -104,9 +104,9 @@ export class CoreFormStateComponent implements DoCheck {
     }
   }
 
-  /** The message may come in the middle of a sentence, whose next space would scroll it away. */
+  /** A form may be locked in the middle of a sentence, whose next space would scroll the reason away. */
   protected keepInSight(event: Event): void {
-    if ((event.target as Element).matches('.core-warning-card')) {
+    if (this.form.isLocked && (event.target as Element).matches('.core-warning-card')) {
       event.preventDefault();
     }
   }

@@ -129,6 +129,8 @@ export interface CoreOfflineOptions {
   replaces?: string;
   /** The page with the form. */
   page?: CoreOfflineDraft['page'];
+  /** Gives what a draft holds once its files are copied: its user may have typed on meanwhile. */
+  newest?(): Promise<object>;
 }
 
 export interface CoreOfflineNewWork extends CoreOfflineOptions {

@@ -241,7 +241,8 @@ export class CoreOfflineStore {
         work: 'null',
         files: '[]',
       };
-      const draft = JSON.stringify({ work: work.work, files: kept, time, page, version: row.version, replaces });
+      const newest = (await work.newest?.()) ?? work.work;
+      const draft = JSON.stringify({ work: newest, files: kept, time, page, version: row.version, replaces });
       if (localId && (await rows.changeDraft(draft, row, -localId, knownAt))) {
         return { localId, files: kept };
       }

@@ -326,7 +326,7 @@ test('when the end passes, the form says so and keeps the text, and nothing more
   await expect(lock).toBeInViewport();
   // A sentence goes on, and a space scrolls what isn't a field.
   await app.keyboard.press('Space');
-  await app.clock.runFor(1000);
+  await app.waitForTimeout(1000);
   await expect(lock).toBeInViewport();
   await expect(form(app).getByText('Nearly done')).toBeVisible();
   await expect(form(app).getByRole('button', { name: 'Save' })).toBeHidden();

@@ -350,6 +350,7 @@ test('two devices assess the same, and the phase ends before the last word', asy
   const comment = page.getByLabel('Comment on Voice');
   const lock = page.getByText("This can't be saved any more.");
   await comment.fill('Bright');
+  await comment.evaluate((field) => field.scrollIntoView());
   for (const phase of [4, 4, 3]) {
     data.phase = phase;
     site.calls.length = 0;
@@ -358,6 +359,8 @@ test('two devices assess the same, and the phase ends before the last word', asy
       await expect(lock).toHaveCount(phase - 3, { timeout: 1000 });
       expect(site.calls).toContain('mod_workshop_get_assessment');
     }).toPass();
+    // The reason stands far above what is being written.
+    await expect(lock.or(comment).first()).toBeInViewport();
     await expect(comment).toHaveValue('Bright');
   }
   data.phase = 4;
