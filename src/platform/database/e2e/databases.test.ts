@@ -18,6 +18,21 @@ const cover = (page: Page) => page.getByRole('alertdialog', { name: ELSEWHERE })
 const addSite = (page: Page) => page.getByRole('button', { name: 'Add site', exact: true });
 const useHere = (page: Page) => page.getByRole('button', { name: 'Use it here' }).click();
 
+const endWorker = async (page: Page): Promise<void> => {
+  for (const worker of page.workers()) {
+    await worker.evaluate(() => self.name === 'databases' && self.close());
+  }
+};
+/** Notes when the cover closes, also for after a reload. */
+const noteClosing = (page: Page) =>
+  page.locator('core-database-state dialog').evaluate((dialog: HTMLDialogElement) => {
+    dialog.close = () => {
+      sessionStorage.setItem('closed', 'yes');
+      HTMLDialogElement.prototype.close.call(dialog);
+    };
+  });
+const readNote = () => sessionStorage.getItem('closed');
+
 // Nothing here needs the stored application, and storing it takes longer than the rest.
 test.use({ freshBrowser: true, serviceWorkers: 'block' });
 
@@ -42,7 +57,13 @@ test('a second tab asks before it takes the data, and nothing that waited is los
   await useHere(second);
   await expect(cover(second)).toBeHidden();
   await expect(cover(app)).toBeVisible();
+  // The system may end its worker meanwhile, and the other tab still has the data.
+  await noteClosing(app);
+  const replaced = app.waitForEvent('worker');
+  await endWorker(app);
+  await replaced;
   await expect(second.getByRole('heading', { name: 'Mina Sato' })).toBeVisible();
+  expect(await app.evaluate(readNote)).toBeNull();
 
   await useHere(app);
   await expect(cover(app)).toBeHidden();
@@ -53,8 +74,10 @@ test('a second tab asks before it takes the data, and nothing that waited is los
   await app.getByRole('tab', { name: 'More' }).click();
   await app.getByText('Switch account').click();
   await expect(app.locator('page-core-login-sites')).toBeVisible();
+  await noteClosing(second);
   await useHere(second);
   await expect(second.locator('page-core-login-sites')).toBeVisible();
+  expect(await second.evaluate(readNote), 'nobody writes with the account from before').toBeNull();
   await expect(cover(app)).toBeVisible();
 });
 
@@ -250,9 +273,7 @@ test('a rescue that was interrupted is finished at the next start', async ({ app
 test('a database worker that ends is replaced, and what was written meanwhile arrives', async ({ app, signIn }) => {
   await signIn();
   const db = await (await findService(app, 'getMainMenuId')).evaluateHandle((service) => service.getDB());
-  for (const worker of app.workers()) {
-    await worker.evaluate(() => self.name === 'databases' && self.close());
-  }
+  await endWorker(app);
   await db.evaluate((opened) => opened.insertRecord('core_config', { name: 'after', value: 'x' }));
   expect(await db.evaluate((opened) => opened.getRecord('core_config', { name: 'after' }))).toMatchObject({
     value: 'x',
