@@ -45,9 +45,9 @@ const DAMAGED: StateText = {
 const LOOKS_MS = [0, 300, 1000, 3000];
 /**
  * How long nobody can write because a form still reads what the other tab has made of its text. Then the page loads again:
- * the next letter would put the older text in its place.
+ * the next letter would put the older text in its place. Slow devices need a few seconds, and still more to load it.
  */
-const LONGEST_READING_MS = 10000;
+const LONGEST_READING_MS = 20000;
 const FULL_NOTICE_MS = 8000;
 const FULL_NOTICE_PAUSE_MS = 300000;
 
@@ -66,6 +66,7 @@ export class CoreDatabaseStateComponent {
   private readonly zone = inject(NgZone);
   private readonly cover = viewChild.required<ElementRef<HTMLDialogElement>>('cover');
   private wasReady = false;
+  private lastChange = 0;
   /** What gets the focus back when the dialog closes. */
   private focused: Element | null = null;
 
@@ -130,51 +131,42 @@ export class CoreDatabaseStateComponent {
 
   private follow(state: WebDatabasesState, hasText: boolean): void {
     const dialog = this.cover().nativeElement;
+    const change = ++this.lastChange;
 
     if (hasText) {
       if (!dialog.open) {
         this.focused = document.activeElement;
         dialog.showModal();
       }
-
-      return;
-    }
-    if (state === 'ready' && this.wasReady) {
-      // What this page learns now has to be seen first. The next letter would put the older text in its place.
-      void this.zone.run(() => this.compareSessions()).then(() => this.text() ?? this.giveBack(dialog));
     } else if (!this.wasReady) {
-      // Later a worker may have to be started again, and the other tab still has the data.
       dialog.close();
-    }
-    this.wasReady ||= state === 'ready';
-  }
-
-  /** Where the text in a field has been replaced, the browser would put the cursor before it. */
-  private giveBack(dialog: HTMLDialogElement): void {
-    const field = this.focused as Partial<HTMLInputElement> | null;
-    const { selectionStart, selectionEnd } = field ?? {};
-    dialog.close();
-    if (typeof selectionStart === 'number') {
-      field!.setSelectionRange!(selectionStart, selectionEnd!);
+      this.wasReady = state === 'ready';
+    } else if (state === 'ready') {
+      void this.zone.run(() => this.comeBack(dialog, () => change === this.lastChange));
     }
   }
 
   /**
    * The other tab may have changed the account: what this page shows is no good then. Otherwise the user may have gone on
-   * there with what they write here.
+   * there with what they write here, and that has to be seen first: the next letter would put the older text in its place.
+   *
+   * @param isCurrent Another tab may take the data once more, and the worker may end.
    */
-  private async compareSessions(): Promise<void> {
+  private async comeBack(dialog: HTMLDialogElement, isCurrent: () => boolean): Promise<void> {
     // The answer comes when everything that had been waiting is written.
     const siteId = await this.sites.getStoredCurrentSiteId().catch(() => '');
     const isSame = siteId === this.sites.getCurrentSiteId();
-    const enough = (): Promise<unknown> => firstValueFrom(timer(LONGEST_READING_MS));
-    const isRead = isSame && (!siteId || (await Promise.race([this.readAgain(siteId), enough()])));
+    const longest = (): Promise<unknown> => firstValueFrom(timer(LONGEST_READING_MS));
+    const isRead = isSame && (!siteId || (await Promise.race([this.readAgain(siteId), longest()])));
 
-    // Another tab may have taken the data once more.
-    if (!isRead && this.state() === 'ready') {
+    // While there is no dialog, the user has been writing here all the time.
+    if (isCurrent() && (!isSame || (!isRead && dialog.open))) {
       this.databases.reloadPage();
-      // Until then nobody writes here.
-      await enough();
+      // The browser asks whoever would lose something, and who stays wants to copy it.
+      await longest();
+    }
+    if (isCurrent() && dialog.open) {
+      this.close(dialog);
     }
   }
 
@@ -186,9 +178,19 @@ export class CoreDatabaseStateComponent {
       this.events.trigger(name, anything, siteId),
     );
     await Promise.allSettled(readings);
-    // They are drawn a little later, and the next letter may have been typed already.
+    // Angular draws them later than the next frame, and this comes when it has.
     await firstValueFrom(this.zone.onStable);
 
     return true;
+  }
+
+  /** Where the text in a field has been replaced, the browser would put the cursor before it. */
+  private close(dialog: HTMLDialogElement): void {
+    const field = this.focused as Partial<HTMLInputElement> | null;
+    const { selectionStart, selectionEnd } = field ?? {};
+    dialog.close();
+    if (typeof selectionStart === 'number') {
+      field!.setSelectionRange!(selectionStart, selectionEnd!);
+    }
   }
 }

@@ -18,6 +18,25 @@ const cover = (page: Page) => page.getByRole('alertdialog', { name: ELSEWHERE })
 const addSite = (page: Page) => page.getByRole('button', { name: 'Add site', exact: true });
 const useHere = (page: Page) => page.getByRole('button', { name: 'Use it here' }).click();
 
+const endWorker = async (page: Page): Promise<void> => {
+  for (const worker of page.workers()) {
+    await worker.evaluate(() => self.name === 'databases' && self.close());
+  }
+};
+/** Notes when the cover closes, though the page may be about to load again. */
+const watchCover = async (page: Page): Promise<string[]> => {
+  const notes: string[] = [];
+  page.on('console', (message) => message.text() === 'closed' && notes.push('closed'));
+  await page.locator('core-database-state dialog').evaluate((dialog: HTMLDialogElement) => {
+    dialog.close = () => {
+      console.log('closed');
+      HTMLDialogElement.prototype.close.call(dialog);
+    };
+  });
+
+  return notes;
+};
+
 // Nothing here needs the stored application, and storing it takes longer than the rest.
 test.use({ freshBrowser: true, serviceWorkers: 'block' });
 
@@ -42,7 +61,13 @@ test('a second tab asks before it takes the data, and nothing that waited is los
   await useHere(second);
   await expect(cover(second)).toBeHidden();
   await expect(cover(app)).toBeVisible();
+  // The system may end its worker meanwhile, and the other tab still has the data.
+  const closed = await watchCover(app);
+  const replaced = app.waitForEvent('worker');
+  await endWorker(app);
+  await replaced;
   await expect(second.getByRole('heading', { name: 'Mina Sato' })).toBeVisible();
+  expect(closed).toEqual([]);
 
   await useHere(app);
   await expect(cover(app)).toBeHidden();
@@ -50,12 +75,11 @@ test('a second tab asks before it takes the data, and nothing that waited is los
   await expect(app.getByRole('tab', { name: 'More' })).toBeVisible();
 
   // With another account the second tab has to load again, and the first would take the data back meanwhile.
-  await app.getByRole('tab', { name: 'More' }).click();
-  await app.getByText('Switch account').click();
-  await expect(app.locator('page-core-login-sites')).toBeVisible();
+  const closedBefore = await watchCover(second);
   await useHere(second);
-  await expect(second.locator('page-core-login-sites')).toBeVisible();
+  await expect(second.getByRole('tab', { name: 'More' })).toBeVisible();
   await expect(cover(app)).toBeVisible();
+  expect(closedBefore, 'nobody writes with the account from before').toEqual([]);
 });
 
 test('files that another tab is still storing stay until that is closed', async ({ app, signIn }) => {
@@ -250,9 +274,7 @@ test('a rescue that was interrupted is finished at the next start', async ({ app
 test('a database worker that ends is replaced, and what was written meanwhile arrives', async ({ app, signIn }) => {
   await signIn();
   const db = await (await findService(app, 'getMainMenuId')).evaluateHandle((service) => service.getDB());
-  for (const worker of app.workers()) {
-    await worker.evaluate(() => self.name === 'databases' && self.close());
-  }
+  await endWorker(app);
   await db.evaluate((opened) => opened.insertRecord('core_config', { name: 'after', value: 'x' }));
   expect(await db.evaluate((opened) => opened.getRecord('core_config', { name: 'after' }))).toMatchObject({
     value: 'x',

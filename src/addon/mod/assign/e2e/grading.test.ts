@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test';
 
-import { expectKept, tapCourse } from '../../../../testing/application';
+import { expectKept, tapCourse, useHereAndType } from '../../../../testing/application';
 import { expect, test } from '../../../../testing/e2e';
 import { type PracticeAssignmentPlace, openSubmission, submissionsAt } from '../practice/assignments';
 import { addGrade, gradesAt } from '../practice/grades';
@@ -450,4 +450,25 @@ test('on a phone the work is read before it is graded, for the whole team, and i
   await app.goBack();
   await app.goBack();
   await expect(chosen).toHaveAccessibleName(/Evening group/);
+});
+
+test('a comment that was written on in another tab is gone on with here', async ({ app, openCourse }) => {
+  const edit = (tab: Page) => tab.getByRole('button', { name: 'Edit Feedback comments' }).filter({ visible: true });
+  const comment = (tab: Page) => tab.locator('page-addon-mod-assign-edit-feedback-modal [contenteditable]');
+  await openReview(app, openCourse, 'Mina');
+  await edit(app).click();
+  await comment(app).fill('Good');
+  await expectKept(app);
+
+  const second = await app.context().newPage();
+  await second.goto(app.url());
+  await second.getByRole('button', { name: 'Use it here' }).click();
+  await second.getByRole('tab', { name: 'More' }).click();
+  await second.getByRole('button', { name: 'Not sent yet' }).click();
+  await second.getByRole('button', { name: 'Continue' }).click();
+  await edit(second).click();
+  await comment(second).fill('Good, but short');
+  await expectKept(second);
+  await useHereAndType(app);
+  await expect(comment(app)).toHaveText('Good, but short?');
 });

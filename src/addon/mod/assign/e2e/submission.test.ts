@@ -1,7 +1,7 @@
 import type { Page } from '@playwright/test';
 
 import { changeAnswers } from '../../../../testing/answers';
-import { expectKept, expectStored, tapCourse } from '../../../../testing/application';
+import { expectKept, expectStored, tapCourse, useHereAndType } from '../../../../testing/application';
 import { expect, test } from '../../../../testing/e2e';
 import { submissionsAt } from '../practice/assignments';
 
@@ -356,4 +356,23 @@ test('what nobody can hand in is never overdue', async ({ app, site, openCourse 
   await open(app, 'A talk in the museum');
   await expect(app.locator('addon-mod-assign-submission').getByText('Due date')).toBeVisible();
   await expect(app.locator('addon-mod-assign-index').getByText(/Overdue/)).toHaveCount(0);
+});
+
+test('whoever has written on in another tab goes on behind that, in the same field', async ({ app, openCourse }) => {
+  await openCourse(COURSE);
+  await open(app, 'Essay outline');
+  await app.getByRole('button', { name: 'Add submission' }).click();
+  await editor(app).fill('The League fell');
+  await expectKept(app);
+
+  const second = await app.context().newPage();
+  await second.goto(app.url());
+  await second.getByRole('button', { name: 'Use it here' }).click();
+  await second.getByRole('tab', { name: 'More' }).click();
+  await second.getByRole('button', { name: 'Not sent yet' }).click();
+  await second.getByRole('button', { name: 'Continue' }).click();
+  await editor(second).fill('The League fell because of its rivals');
+  await expectKept(second);
+  await useHereAndType(app);
+  await expect(editor(app)).toHaveText('The League fell because of its rivals?');
 });

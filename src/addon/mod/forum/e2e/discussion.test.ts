@@ -1,7 +1,7 @@
 import type { Page } from '@playwright/test';
 
 import { expectAccessible } from '../../../../testing/accessibility';
-import { expectKept } from '../../../../testing/application';
+import { expectKept, useHereAndType } from '../../../../testing/application';
 import { expect, test } from '../../../../testing/e2e';
 
 const COURSE = 'Kitchen chemistry';
@@ -145,15 +145,8 @@ test('a reply that is finished in another tab is there once, and the first tab b
   await open(second, 'Continue');
   await shown(second).fill('Reply, and more');
   await expectKept(second);
-  // Whoever types on at once doesn't bring back the older text. On a busy page the letter comes before anything is drawn.
-  await app.locator('core-database-state dialog').evaluate((dialog: HTMLDialogElement) => {
-    dialog.close = () => {
-      delete (dialog as Partial<HTMLDialogElement>).close;
-      dialog.close();
-      document.execCommand('insertText', false, '?');
-    };
-  });
-  await useHere(app);
+  // Whoever types on at once doesn't bring back the older text.
+  await useHereAndType(app);
   await expect(shown(app)).toHaveText('Reply, and more?');
   await expectKept(app);
   await useHere(second);

@@ -1,4 +1,4 @@
-import { Component, Injector, Input, type OnInit, inject } from '@angular/core';
+import { Component, Injector, Input, type OnChanges, type OnInit, type SimpleChanges, inject } from '@angular/core';
 
 import type { CoreSiteFile } from '@classes/attachment';
 import { onSitePlugins } from '@providers/site-handlers';
@@ -24,7 +24,7 @@ import { AddonModAssignPluginContentComponent } from '../plugin-content/plugin-c
   imports: [AddonModAssignPluginContentComponent, CoreComponentsModule, CorePipesModule],
   templateUrl: 'feedback-plugin.html',
 })
-export class AddonModAssignFeedbackPluginComponent implements OnInit {
+export class AddonModAssignFeedbackPluginComponent implements OnChanges, OnInit {
   @Input() assign!: AddonModAssignAssignRecord;
   @Input() submission?: AddonModAssignSubmissionRecord;
   @Input() plugin!: AddonModAssignPluginRecord;
@@ -48,6 +48,12 @@ export class AddonModAssignFeedbackPluginComponent implements OnInit {
   constructor() {
     // The site may bring what shows the plugin after the record was drawn, which stays.
     onSitePlugins(() => this.edit || void this.ngOnInit());
+  }
+
+  ngOnChanges({ plugin }: SimpleChanges): void {
+    if (this.edit && plugin && !plugin.firstChange) {
+      void this.ngOnInit();
+    }
   }
 
   async ngOnInit(): Promise<void> {

@@ -1,4 +1,12 @@
-import { Component, Input, type OnDestroy, type OnInit, inject } from '@angular/core';
+import {
+  Component,
+  Input,
+  type OnChanges,
+  type OnDestroy,
+  type OnInit,
+  type SimpleChanges,
+  inject,
+} from '@angular/core';
 import { FormControl } from '@angular/forms';
 
 import { CoreComponentsModule } from '.@components/components.module';
@@ -21,7 +29,9 @@ import { COMMENTS_GIVEN_FIELD } from './handler';
   templateUrl: 'comments.html',
   styleUrl: 'comments.scss',
 })
-export class AddonModAssignFeedbackCommentsComponent implements OnInit, OnDestroy, AddonModAssignFeedbackPluginData {
+export class AddonModAssignFeedbackCommentsComponent
+  implements OnChanges, OnInit, OnDestroy, AddonModAssignFeedbackPluginData
+{
   @Input() assign!: AddonModAssignFeedbackPluginData['assign'];
   @Input() submission?: AddonModAssignFeedbackPluginData['submission'];
   @Input() plugin!: AddonModAssignFeedbackPluginData['plugin'];
@@ -47,6 +57,13 @@ export class AddonModAssignFeedbackCommentsComponent implements OnInit, OnDestro
   private readonly offline = inject(AddonModAssignOfflineProvider);
   private readonly subscription = this.delegate.draftsChanged.subscribe(() => this.edit || void this.load());
 
+  /** The form has another text, such as what was written in another tab: the user goes on in the same field. */
+  ngOnChanges({ plugin }: SimpleChanges): void {
+    if (this.edit && plugin && !plugin.firstChange && this.draft !== undefined) {
+      this.control.setValue(String(this.draft));
+    }
+  }
+
   async ngOnInit(): Promise<void> {
     await this.load();
     this.control.setValue(this.text);
@@ -57,12 +74,15 @@ export class AddonModAssignFeedbackCommentsComponent implements OnInit, OnDestro
     this.subscription.unsubscribe();
   }
 
+  private get draft(): unknown {
+    return this.delegate.getDrafts(this.assign, this.userId)[this.plugin.type]?.[COMMENTS_EDITOR_FIELD];
+  }
+
   /** What was just edited comes before what waits, and that before what the site has. */
   private async load(): Promise<void> {
     const { assign, plugin, userId } = this;
-    const draft = this.delegate.getDrafts(assign, userId)[plugin.type]?.[COMMENTS_EDITOR_FIELD];
     const waiting = (await this.offline.getGrades(assign.id)).find(({ work }) => work.userid === userId);
-    const unsent = draft ?? waiting?.work.values.plugindata?.[COMMENTS_FIELD];
+    const unsent = this.draft ?? waiting?.work.values.plugindata?.[COMMENTS_FIELD];
     this.isSent = unsent === undefined;
     this.textOnSite = waiting?.isRefused && !this.isSent ? this.assignments.getPluginText(plugin) : '';
     this.text = String(unsent ?? this.assignments.getPluginText(plugin, this.edit));

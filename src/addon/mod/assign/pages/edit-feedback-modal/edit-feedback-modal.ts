@@ -1,9 +1,10 @@
-import { Component, type ElementRef, ViewChild, inject } from '@angular/core';
+import { Component, type ElementRef, type OnDestroy, ViewChild, inject } from '@angular/core';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonHeader } from '@ionic/angular/ion-header';
 import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
+import { isSame } from '@classes/versions';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CORE_FORM_AROUND } from '@directives/form-draft';
@@ -46,13 +47,13 @@ declare module '@classes/pages' {
   // The form of the grade does.
   providers: [{ provide: CORE_FORM_AROUND, useValue: {} }],
 })
-export class AddonModAssignEditFeedbackModalPage {
+export class AddonModAssignEditFeedbackModalPage implements OnDestroy {
   @ViewChild('form') private form?: ElementRef<HTMLFormElement>;
 
   private readonly params = inject(CoreNavParams<'AddonModAssignEditFeedbackModalPage'>).data;
   readonly assign = this.params.assign;
   readonly submission = this.params.submission;
-  readonly plugin = this.params.plugin;
+  plugin = this.params.plugin;
   readonly userId = this.params.userId;
 
   private readonly delegate = inject(AddonModAssignFeedbackDelegate);
@@ -60,9 +61,16 @@ export class AddonModAssignEditFeedbackModalPage {
   private readonly modal = inject(CoreModalRef);
   private readonly translate = inject(CoreTranslateProvider);
   private readonly before = this.delegate.getDrafts(this.assign, this.userId)[this.plugin.type];
+  /** The draft as it was found or written here. */
+  private known = this.before;
+  private readonly subscription = this.delegate.draftsChanged.subscribe(() => this.readAgain());
   private forceLeave = false;
   /** From now on whoever has opened it says what is kept. */
   private isClosing = false;
+
+  ngOnDestroy(): void {
+    this.subscription.unsubscribe();
+  }
 
   async ionViewCanLeave(): Promise<boolean> {
     if (!this.forceLeave && (await this.hasDataChanged())) {
@@ -84,7 +92,8 @@ export class AddonModAssignEditFeedbackModalPage {
     const hasChanged = await this.hasDataChanged();
     if (!this.isClosing) {
       const drafts = this.delegate.getDrafts(assign, userId);
-      this.delegate.setDrafts(assign, userId, { ...drafts, [plugin.type]: hasChanged ? data : (before ?? {}) });
+      this.known = hasChanged ? data : (before ?? {});
+      this.delegate.setDrafts(assign, userId, { ...drafts, [plugin.type]: this.known });
     }
   }
 
@@ -106,5 +115,14 @@ export class AddonModAssignEditFeedbackModalPage {
     return this.delegate
       .hasPluginDataChanged(assign, submission, plugin, this.getInputData(), userId)
       .catch(() => true);
+  }
+
+  /** The user may have written on in another tab, and goes on from that. */
+  private readAgain(): void {
+    const { [this.plugin.type]: draft } = this.delegate.getDrafts(this.assign, this.userId);
+    if (draft && !this.isClosing && !isSame(draft, this.known)) {
+      this.known = draft;
+      this.plugin = { ...this.plugin };
+    }
   }
 }

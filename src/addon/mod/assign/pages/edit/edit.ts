@@ -40,7 +40,11 @@ import { AddonModAssignProvider } from '../../providers/assign';
 import { AddonModAssignHelperProvider } from '../../providers/helper';
 import { type AddonModAssignSubmissionWork, AddonModAssignOfflineProvider } from '../../providers/offline';
 import type { AddonModAssignInputData } from '../../providers/submission-delegate';
-import type { AddonModAssignAssignRecord, AddonModAssignSubmissionRecord } from '../../server';
+import type {
+  AddonModAssignAssignRecord,
+  AddonModAssignPluginRecord,
+  AddonModAssignSubmissionRecord,
+} from '../../server';
 import { FILES_FIELD } from '../../submission/file/handler';
 import { EDITOR_FIELD } from '../../submission/online-text/fields';
 
@@ -203,6 +207,10 @@ export class AddonModAssignEditPage implements CoreFormAround, DoCheck, OnDestro
   }
 
   originOf: CoreFormAround['originOf'] = (file) => this.form.originOf(file);
+
+  /** Most plugins only read at the start what they show. The text stays, so that its writer can type on. */
+  protected keyOf = (plugin: AddonModAssignPluginRecord): unknown =>
+    plugin.type === 'onlinetext' ? plugin.type : plugin;
 
   ngOnInit(): void {
     void this.content.load();

@@ -1,4 +1,4 @@
-import { Component, Input, type OnInit, inject } from '@angular/core';
+import { Component, Input, type OnChanges, type OnInit, type SimpleChanges, inject } from '@angular/core';
 import { FormControl } from '@angular/forms';
 
 import { CoreComponentsModule } from '.@components/components.module';
@@ -18,7 +18,9 @@ import { AddonModAssignSubmissionOnlineTextHandler } from './handler';
   templateUrl: 'online-text.html',
   styleUrl: '../../assign.scss',
 })
-export class AddonModAssignSubmissionOnlineTextComponent implements OnInit, AddonModAssignSubmissionPluginData {
+export class AddonModAssignSubmissionOnlineTextComponent
+  implements OnChanges, OnInit, AddonModAssignSubmissionPluginData
+{
   @Input() assign!: AddonModAssignSubmissionPluginData['assign'];
   @Input() submission?: AddonModAssignSubmissionPluginData['submission'];
   @Input() plugin!: AddonModAssignSubmissionPluginData['plugin'];
@@ -38,6 +40,13 @@ export class AddonModAssignSubmissionOnlineTextComponent implements OnInit, Addo
 
   private readonly assignments = inject(AddonModAssignProvider);
   private readonly handler = inject(AddonModAssignSubmissionOnlineTextHandler);
+
+  /** The form has another text, such as what was written in another tab: the user goes on in the same field. */
+  ngOnChanges({ plugin }: SimpleChanges): void {
+    if (this.edit && plugin && !plugin.firstChange) {
+      void this.ngOnInit();
+    }
+  }
 
   async ngOnInit(): Promise<void> {
     this.wordLimitEnabled = !!Number(this.configs['wordlimitenabled']);
