@@ -27,7 +27,7 @@ function create(
       prepareAnswers: async (_: unknown, given: CoreQuestionAnswers) => ({ ...given }),
       restoreAnswers: () => undefined,
     } as never,
-    { getItem: async () => work && { work } } as never,
+    { getItem: async () => work && { work }, keep: async () => ({ work }) } as never,
     clock,
   );
 }
@@ -88,7 +88,9 @@ it.each<[what: string, later: CoreQuestionAnswers | undefined, more: Partial<Cor
   let form: CoreQuestionAnswers | undefined = CHECK;
   const answers = create(() => form);
   await answers.show([{ slot: 1, state: 'notyetanswered' } as CoreQuestionRecord]);
-  answers.sent(MINE);
+  form = MINE;
+  await answers.read(() => ({}) as never);
+  answers.sent(answers.unsent);
   form = later;
   const question = { slot: 1, ...more } as CoreQuestionRecord;
   expect((await answers.show([question])).changed.has(1)).toBe(isChanged);
@@ -102,6 +104,26 @@ it('what another tab has written and not sent yet takes the place of what is sho
   await show();
   work.answers = { ...THEIRS, [`${PREFIX}:answered`]: '5001' };
   expect([await show(), await show()]).toEqual([[1], []]);
+});
+
+it('an older answer that still stands in the form does not take the place of what another tab has written', async () => {
+  const work: Partial<AddonModQuizWork> = { answers: {} };
+  let form: CoreQuestionAnswers = CHECK;
+  const answers = create(() => form, work);
+  await answers.show([{ slot: 1 } as CoreQuestionRecord]);
+  form = MINE;
+  await answers.read(() => ({}) as never);
+  work.answers = { ...THEIRS, [`${PREFIX}:answered`]: '5001' };
+  await answers.keep();
+  expect(await answers.read(() => ({}) as never)).toBe(false);
+  expect(answers.unsent[`${PREFIX}answer`]).toBe('theirs');
+  expect([...(await answers.show([{ slot: 1 } as CoreQuestionRecord])).changed]).toEqual([1]);
+
+  // Whoever goes on from there hears nothing of another answer when the site has got that one.
+  form = { ...THEIRS, [`${PREFIX}answer`]: 'theirs and mine' };
+  await answers.read(() => ({}) as never);
+  form = THEIRS;
+  expect(await answers.show([{ slot: 1, answered: 5001 } as CoreQuestionRecord])).toMatchObject({ replaced: [] });
 });
 
 it('an answer from here that arrives while its writer goes on is none from elsewhere', async () => {

@@ -17,6 +17,8 @@ interface Shown {
   prefix: string;
   /** What the site has, with the time of the answer. */
   saved: CoreQuestionAnswers;
+  /** What its form shows. Another tab may have given a newer answer, which the page hasn't drawn yet. */
+  form: CoreQuestionAnswers;
   /** When it has got that from here, in milliseconds on its clock. */
   sentAt?: number;
 }
@@ -50,8 +52,10 @@ const READING = 2000;
 export class AddonModQuizAttemptAnswers {
   unsent: CoreQuestionAnswers = {};
   private shown: Shown[] = [];
-  /** Each answer that was given here, by its question and its time. The site may have one while the next is typed. */
-  private readonly given = new Set<string>();
+  /**
+   * Each answer that was given or shown here, by its question and its time. The site may have one while the next is typed.
+   */
+  private readonly seen = new Set<string>();
 
   constructor(
     private readonly quiz: AddonModQuizRecord,
@@ -87,8 +91,13 @@ export class AddonModQuizAttemptAnswers {
    * Takes over what the device knows, and lays it over questions that are about to be shown.
    *
    * @param sent What the site has got from this device, perhaps since it gave the questions.
+   * @param isDrawn They are on the screen already, and only those that have changed are drawn anew.
    */
-  async show(questions: CoreQuestionRecord[], sent: CoreQuestionAnswers = {}): Promise<AddonModQuizNews> {
+  async show(
+    questions: CoreQuestionRecord[],
+    sent: CoreQuestionAnswers = {},
+    isDrawn = false,
+  ): Promise<AddonModQuizNews> {
     const before = this.shown.map((shown) => ({ ...shown, answer: this.answerTo(shown) }));
     const { work } = (await this.offline.getItem(this.quiz.id, this.attempt.id, this.siteId)) ?? {};
     // A button is pressed once.
@@ -117,17 +126,21 @@ export class AddonModQuizAttemptAnswers {
         Object.assign(outdated, saved);
       }
 
-      return [{ question, prefix, saved }];
+      return [{ question, prefix, saved, form: saved }];
     });
     this.unsent = withoutSent(this.unsent, outdated);
+    for (const shown of this.shown) {
+      shown.form = this.answerTo(shown);
+      this.seen.add(shown.prefix + answeredAt(shown.prefix, shown.form));
+    }
 
-    return this.compare(before);
+    return this.compare(before, isDrawn);
   }
 
-  /** @param before The questions as the page shows them, with what stands in their fields. */
-  private compare(before: (Shown & { answer: CoreQuestionAnswers })[]): AddonModQuizNews {
+  /** @param before The questions as the page shows them, with the newest answer that was known. */
+  private compare(before: (Shown & { answer: CoreQuestionAnswers })[], isDrawn: boolean): AddonModQuizNews {
     const news: AddonModQuizNews = { changed: new Set(), replaced: [], left: [] };
-    for (const { question, prefix, saved, answer, sentAt = 0 } of before) {
+    for (const { question, prefix, saved, form, answer, sentAt = 0 } of before) {
       const { slot, number } = question;
       const isUnsent = answer !== saved;
       const now = this.shown.find((shown) => shown.prefix === prefix);
@@ -139,13 +152,15 @@ export class AddonModQuizAttemptAnswers {
       }
       const answered = answeredAt(prefix, now.saved);
       const counts = this.answerTo(now);
-      if (isNews(prefix, counts, answer) || resultOf(now.question) !== resultOf(question)) {
+      if (isNews(prefix, counts, form) || resultOf(now.question) !== resultOf(question)) {
         news.changed.add(slot);
+      } else if (isDrawn) {
+        now.form = form;
       }
       if (isNews(prefix, now.saved, answer) && (isUnsent || sentAt > answered)) {
         news.left.push({ number, text: textOf(answer) });
       }
-      if (isNews(prefix, now.saved, saved) && counts !== now.saved && !this.given.has(prefix + answered)) {
+      if (isNews(prefix, now.saved, saved) && counts !== now.saved && !this.seen.has(prefix + answered)) {
         news.replaced.push({ number, text: textOf(now.saved) });
       }
     }
@@ -171,30 +186,30 @@ export class AddonModQuizAttemptAnswers {
   ): Promise<boolean> {
     const changed = await Promise.all(
       this.shown.map(async (shown) => {
-        const { question, prefix } = shown;
+        const { question, prefix, form } = shown;
         const host = hostOf(question.slot);
         if (!host) {
           return undefined;
         }
         const answers = await this.helper.prepareAnswers([question], this.helper.getAnswersFromForm(host));
-        const known = this.answerTo(shown);
-        for (const name of Object.keys(known)) {
+        for (const name of Object.keys(form)) {
           // A field that isn't drawn yet says nothing.
           if (!(name in answers) && !/:[a-z]+$/.test(name) && !host.querySelector(`[name="${CSS.escape(name)}"]`)) {
-            answers[name] = known[name];
+            answers[name] = form[name];
           }
         }
 
         // Whoever changes an answer does it after that answer was given, whatever the device's clock says.
-        const earliest = Math.max(answeredAt(prefix, known), question.answered ?? 0) + 1;
+        const earliest = Math.max(answeredAt(prefix, this.answerTo(shown)), question.answered ?? 0) + 1;
         const time = Math.max(this.typedAt, earliest);
-        const isNew = !isSameAnswer(answers, known) || button?.name.startsWith(prefix);
+        const isNew = !isSameAnswer(answers, form) || button?.name.startsWith(prefix);
         // What is typed after the end must not take the place of what was there in time.
         if (!isNew || time > this.end) {
           return undefined;
         }
         const given = withTime(prefix, answers, time);
-        this.given.add(prefix + answeredAt(prefix, given));
+        this.seen.add(prefix + answeredAt(prefix, given));
+        shown.form = given;
 
         return given;
       }),

@@ -174,12 +174,16 @@ export class AddonModQuizSitting {
     });
   }
 
-  /** Takes over a page that is about to be shown, and lays what was answered since over it. */
-  async show(data: AddonModQuizPage): Promise<AddonModQuizNews> {
+  /**
+   * Takes over a page that is about to be shown, and lays what was answered since over it.
+   *
+   * @param isDrawn It is on the screen already, and only what has changed is drawn anew.
+   */
+  async show(data: AddonModQuizPage, isDrawn = false): Promise<AddonModQuizNews> {
     const { attempt, answers } = this;
     await this.loadPlace();
     const sent = await this.sent.get(attempt.id, this.siteId);
-    const news = await answers.show(data.questions, sent);
+    const news = await answers.show(data.questions, sent, isDrawn);
     this.clock.ensureNotBefore(Math.max(attempt.timestart * 1000, lastAnsweredAt({ ...sent, ...answers.unsent })));
     this.isOvertaken = false;
     this.adoptProgress(data);

@@ -295,6 +295,7 @@ test('an attempt that went on in another tab comes back with the answers that co
   await expect(own).toBeFocused();
 
   // What was written there is in sight before the next letter, however long the site takes.
+  await question(app, 1).getByRole('radio', { name: 'Glucose' }).check();
   await answer.focus();
   await second.getByRole('button', { name: 'Use it here' }).click();
   await tapCourse(second, COURSE);
@@ -311,13 +312,17 @@ test('an attempt that went on in another tab comes back with the answers that co
   await expectStored(app, 'a long text!');
 });
 
-test('an attempt that went on in another tab of the main menu shows what was written there', async ({
+test('an attempt that went on in another tab of the main menu shows what was written there, and ends with it', async ({
   app,
+  site,
   openCourse,
 }) => {
+  findByName(site.world, 'For the train').module.data.timelimit = 300;
+  await app.clock.install();
   await app.setViewportSize({ width: 1280, height: 800 });
   await openCourse(COURSE);
   await begin(app, 'For the train');
+  await app.getByRole('button', { name: 'Start attempt' }).click();
   const answer = app.locator('page-addon-mod-quiz-player:visible').getByLabel('Answer');
   await answer.fill('Diffusion');
   await expectStored(app, 'Diffusion');
@@ -330,6 +335,57 @@ test('an attempt that went on in another tab of the main menu shows what was wri
 
   await app.getByRole('tab').first().click();
   await expect(answer).toHaveValue('Osmosis');
+
+  await app.getByRole('tab', { name: 'More', exact: true }).click();
+  await answer.fill('Osmosis of water');
+  await expectStored(app, 'Osmosis of water');
+  const [attempt] = attemptsAt(site.world);
+  await app.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
+  // The page behind this one may read it, too, and doesn't draw it.
+  await letAnswersAge(app);
+  site.world.pass(295);
+  await app.clock.fastForward(295000);
+  await expect.poll(() => attempt.timefinish).toBeGreaterThan(0);
+  expect(attempt.questions[1].response['answer']).toBe('Osmosis of water');
+});
+
+test('an attempt that ends behind another page takes no letters there, and one that ends in a sleep loses no answer', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  await app.setViewportSize({ width: 1280, height: 800 });
+  await app.clock.install();
+  await openCourse(COURSE);
+  await begin(app, 'Five minutes');
+  await app.getByRole('button', { name: 'Start attempt' }).click();
+  await question(app, 2).getByLabel('Answer').fill('Osmosis');
+  await expectStored(app, 'Osmosis');
+  await app.getByRole('tab', { name: 'Calendar', exact: true }).click();
+  await app.getByRole('button', { name: 'New event' }).click();
+  const title = app.getByRole('textbox', { name: 'Name' });
+  await title.click();
+  const release = site.hold('mod_quiz_process_attempt');
+  site.world.pass(300);
+  await app.clock.fastForward(300000);
+  await app.keyboard.type('Rehearsal', { delay: 150 });
+  await expect(title).toHaveValue('Rehearsal');
+
+  // Whoever comes back waits until it is handed in.
+  await app.getByRole('tab').first().click();
+  await expect(app.getByText('Sending')).toBeVisible();
+  release();
+  await expect(app.getByText('The time is up. Your answers are saved on the site.')).toBeVisible();
+
+  await app.getByRole('button', { name: 'Start another attempt' }).click();
+  await app.getByRole('button', { name: 'Start attempt' }).click();
+  await question(app, 2).getByLabel('Answer').fill('Diffusion');
+  await expectStored(app, 'Diffusion');
+  site.world.pass(7200);
+  await app.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
+  await expect(player(app)).toHaveCount(0);
+  await expect(app.getByRole('alertdialog')).toHaveCount(0);
+  expect(attemptsAt(site.world)[1].questions[1].response['answer']).toBe('Diffusion');
 });
 
 test('a computer that stays in front follows the phone, and gives back a long text that the phone never saw', async ({
@@ -501,6 +557,10 @@ test('a password is asked once for an attempt, and one that is wrong or has chan
   quiz.password = 'ribosome';
   site.world.pass(300);
   await app.clock.fastForward(300000);
+  await expect(app.getByRole('textbox', { name: 'Quiz password' })).toBeVisible();
+  await app.goBack();
+  await expect(player(app).locator('form'), 'nothing typed there would count').toHaveAttribute('inert');
+  await enterNew.click();
   await goOnWith('ribosome');
   await expect(app.getByText('The time is up. Your answers are saved on the site.')).toBeVisible();
 });

@@ -537,20 +537,32 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
       readings?.push(this.readAgain(sitting, 'device').catch(() => undefined));
       this.following = this.following
         .then(() => this.follow(sitting))
-        .catch((error) => {
+        .catch(async (error) => {
           // Where the site can't be reached, its next answer is another occasion.
-          if (isRefusal(error) && !this.forceLeave) {
-            this.pressed.clear();
-            this.fail(error, undefined, true);
+          if (isRefusal(error)) {
+            const wasTimeUp = this.timeUpCalled;
+            // A computer that has slept may not know yet that the time is up. Its last answers are still to be handed in.
+            await this.loadNavigation().catch(() => undefined);
+            if (wasTimeUp === this.timeUpCalled && !this.forceLeave) {
+              this.pressed.clear();
+              this.fail(error, undefined, true);
+            }
           }
         });
       void this.following.then(() => this.autoSave.save()).then(() => this.tellOfTexts());
+    } else if (readings && this.showsQuestions) {
+      // It is being handed in, which began behind another page.
+      void this.alone('core.sending', async () => undefined);
     }
 
     return this.following;
   }
 
   private async follow(sitting: AddonModQuizSitting): Promise<void> {
+    if (!this.visibility.isShown) {
+      // Whoever is on another page hears of it when they come back.
+      return;
+    }
     this.cameBackAt = this.clock.now();
     this.reloadNavigaton = true;
     if (await this.frame.runInOrder(() => this.isHandedIn(sitting))) {
@@ -574,10 +586,11 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     // Nobody waits for the site who only wants to go on.
     const page = await sitting.readPage(sitting.attempt.currentpage, source);
     await this.frame.runInOrder(async () => {
-      if (steps === this.steps && this.showsQuestions) {
+      // A page behind another one isn't drawn: at the end, its old answers would count as the newest.
+      if (steps === this.steps && this.showsQuestions && this.visibility.isShown) {
         // The last letters count, too.
         await this.autoSave.checkChanges();
-        const news = await sitting.show(page);
+        const news = await sitting.show(page, true);
         await this.quizSync.keepTexts(sitting.quiz, news.left, this.siteId);
         this.drawChanges(page, news);
       }
@@ -799,7 +812,8 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
       this.pressed.forEach((slot) => changed.add(slot));
       this.pressed.clear();
     }
-    const activeElement = document.activeElement?.closest('dialog') ? this.focusedBefore : document.activeElement;
+    // The button of the dialog may have lost the focus again, as it can be pressed only once.
+    const activeElement = document.querySelector('dialog[open]') ? this.focusedBefore : document.activeElement;
     const focused = this.questions.find(({ slot }) =>
       this.element.querySelector(`#${QUESTION_ID}${slot}`)?.contains(activeElement),
     );
