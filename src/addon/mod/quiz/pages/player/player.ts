@@ -552,7 +552,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
       void this.following.then(() => this.autoSave.save()).then(() => this.tellOfTexts());
     } else if (readings && this.showsQuestions) {
       // It is being handed in, which began behind another page.
-      void this.alone('core.sending', async () => undefined);
+      void this.alone('core.sending', async () => undefined).catch(() => undefined);
     }
 
     return this.following;
