@@ -504,7 +504,10 @@ export class CoreForm<Work extends object, Answer = any> {
       await this.confirmRemoval();
       this.enter('left');
       this.isDraftStored = true;
-      if (!(await this.queue.discard(this.record!.item!))) {
+      const item = this.record!.item!;
+      // Without its form the queue would keep it.
+      await this.record!.discard();
+      if (!(await this.queue.discard(item))) {
         this.domUtils.showErrorModal('core.offline.sentmeanwhile', true);
       }
       await this.leaveRemoved();

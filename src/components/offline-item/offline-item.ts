@@ -78,6 +78,11 @@ export class CoreOfflineItemComponent implements OnChanges, OnDestroy {
     return isUnfinished(this.item);
   }
 
+  /** Lists show what was saved, also while its user is writing it anew. */
+  protected get showsDraft(): boolean {
+    return this.isUnfinished || (!!this.whole && !!this.item.draft);
+  }
+
   /** Somebody has changed the same: without a decision the site would refuse this again. */
   protected get hasConflict(): boolean {
     const { theirs = {}, isOutdated } = this.item.problem ?? {};
@@ -126,12 +131,13 @@ export class CoreOfflineItemComponent implements OnChanges, OnDestroy {
 
   protected async discard(): Promise<void> {
     try {
-      const { item } = this;
+      const { item, isUnfinished, showsDraft } = this;
       await this.queue.confirmDiscard(item);
-      if (this.isUnfinished) {
+      if (showsDraft) {
         // It may change something that the site has, which stays.
         await this.store.discardDraft(item);
-      } else if (!(await this.queue.discard(item))) {
+      }
+      if (!isUnfinished && !(await this.queue.discard(item))) {
         this.domUtils.showErrorModal('core.offline.sentmeanwhile', true);
 
         return;

@@ -35,6 +35,11 @@ class DiaryOffline extends CoreOfflineBaseProvider<Diary, number, { id: number }
 }
 
 @Injectable({ providedIn: 'root' })
+class OneDay extends DiaryOffline {
+  protected override keyOf = () => 'today';
+}
+
+@Injectable({ providedIn: 'root' })
 class DiarySync extends CoreSyncBaseProvider<Diary> {
   protected readonly offline = inject(DiaryOffline);
   send = async (page: Diary, { write }: CoreOfflineSending) => write('test_write_diary', page);
@@ -111,6 +116,33 @@ test('what is being written stays on the device, with its files, and changes wha
   }
   await site.stop();
 });
+
+test.each(['discard', 'remove', 'save'] as const)(
+  'a button that calls "%s" leaves what is half-written',
+  async (call) => {
+    const site = await PracticeSite.start();
+    const services = createServices();
+    useKeysAsTexts(services);
+    services.get(CoreFeaturesProvider).add([{ offline: { Diary: async () => DiarySync } }]);
+    const sites = services.get(CoreSitesProvider);
+    const siteId = await sites.newSite(site.url, (await sites.getUserToken(site.url, 'mina', 'practice')).token);
+    const offline = services.get(OneDay);
+    const form = offline.inForm({ text: '' }, undefined, siteId);
+    site.faults.set('*', { kind: 'drop' });
+
+    const { localId, callid } = await form.keep({ text: 'Older' }, {});
+    await form.write({ text: 'Newer, half' }, { localId, replaces: callid });
+    const [shown] = await offline.getItems(1, siteId);
+    await (call === 'save' ? offline.save({ text: 'Later' }, {}, siteId) : services.get(CoreOfflineQueue)[call](shown));
+    const left = (await form.open())!;
+    expect(left).toMatchObject({ isSaved: call === 'save', draft: { work: { text: 'Newer, half' } } });
+
+    // The form goes on from there, and doesn't take it for something that was written elsewhere.
+    await form.keep({ text: 'Newer' }, { localId: left.localId, replaces: left.draft!.replaces });
+    expect(await offline.getItems(1, siteId)).toMatchObject([{ work: { text: 'Newer' }, draft: undefined }]);
+    await site.stop();
+  },
+);
 
 test('a half-written text without a title counts, and so do a picture and a file, but not an empty form', async () => {
   const services = createServices();

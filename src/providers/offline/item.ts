@@ -139,6 +139,8 @@ export interface CoreOfflineNewWork extends CoreOfflineOptions {
   key?: number | string;
   work: object;
   format?: CoreOfflineFormat;
+  /** What its form has saved takes the place of the draft. Any other button leaves that as it is. */
+  isFromForm?: boolean;
 }
 
 /** Whether an item is waiting to be sent: it is neither refused nor still being written. */

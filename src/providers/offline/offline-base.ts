@@ -119,7 +119,7 @@ export abstract class CoreOfflineBaseProvider<
       // What has an id needs no other key to be found.
       write: (work, options) =>
         store.keepDraft(siteId, { ...this.describeWork(work, options), key: options.localId ? ownKey : key }),
-      keep: (work, options) => queue.keep(siteId, this.describeWork(work, options)),
+      keep: (work, options) => queue.keep(siteId, { ...this.describeWork(work, options), isFromForm: true }),
       holdFiles: (shown) => files.use(shown),
       clearTmpFiles: (chosen) => uploader.clearTmpFiles(chosen),
       discard: (localId) => store.discardDraft({ siteId, localId, component, syncId: this.syncIdOf(first) }),

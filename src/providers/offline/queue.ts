@@ -192,6 +192,7 @@ export class CoreOfflineQueue {
     const rows = await this.store.rowsOf(siteId);
     const [row] = await rows.get({ id: -localId });
     if (row && (await rows.delete(row.callid))) {
+      await this.keepWriting(row, rows);
       this.store.tellChange(row, siteId);
       await this.store.tidyFiles(siteId);
     }
@@ -214,6 +215,7 @@ export class CoreOfflineQueue {
     if (!(await (stays ? rows.giveUp(row) : rows.remove(row.id, alsoOnSite)))) {
       return false;
     }
+    await this.keepWriting(row, rows);
     this.store.tellChange(row, siteId);
     void this.sendInOrder(siteId, row.component, row.syncid)
       .then(() => this.tellCurrentUser())
@@ -221,6 +223,19 @@ export class CoreOfflineQueue {
     await this.store.tidyFiles(siteId);
 
     return true;
+  }
+
+  /** Lists show what was saved. What its user is making of that isn't deleted with it, unseen. */
+  private async keepWriting(row: OfflineRow, rows: OfflineRows): Promise<void> {
+    const { id, component, syncid, key, time, base, version, draft, saved, earlier } = row;
+    if (!draft || (!saved && earlier === null)) {
+      return;
+    }
+    if (!(await rows.get({ id, removed: 0 })).length) {
+      const callid = crypto.randomUUID();
+      await rows.beginDraft(draft, { component, syncid, key, time, base, version, callid, work: 'null', files: '[]' });
+    }
+    this.domUtils.showToast('core.form.keptlocked', true, 4000, '', false);
   }
 
   /** Asks the user before work is deleted that is only on this device. Rejects when the user keeps it. */

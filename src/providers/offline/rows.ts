@@ -5,7 +5,7 @@ import { OFFLINE_TABLE, type OfflineRow } from './table';
 
 /** The columns that are set by what the user does. The others are set while the work is sent. */
 export type OfflineWork = Pick<OfflineRow, 'component' | 'syncid' | 'work' | 'files' | 'time' | 'callid' | 'version'> &
-  Partial<Pick<OfflineRow, 'key' | 'base'>>;
+  Partial<Pick<OfflineRow, 'key' | 'base' | 'draft'>>;
 
 const TABLE = OFFLINE_TABLE.name;
 /** Makes a row the next version of its work. */
@@ -298,16 +298,17 @@ export class OfflineRows {
    *
    * @returns False when the user has changed the work meanwhile, or the site has it.
    */
-  async giveUp({ callid, earlier, base }: OfflineRow): Promise<boolean> {
+  async giveUp({ callid, earlier, base, draft }: OfflineRow): Promise<boolean> {
     const { work, files = [] }: Partial<CoreOfflineItem> = parse(base) ?? {};
     if (earlier === null || !work) {
       return this.delete(callid);
     }
     // What may have reached the site is set back there, too.
     const isTried = "refused = 0 AND (tried = 1 OR former != '')";
-    const sql = `UPDATE ${TABLE} SET saved = ${isTried}, key = CASE WHEN ${isTried} THEN key END, draft = NULL,
-      work = ?, files = ?, ${NEXT_VERSION} WHERE callid = ? AND saved = 1`;
-    const values = [JSON.stringify(work), JSON.stringify(files), crypto.randomUUID(), callid];
+    const sql = `UPDATE ${TABLE} SET saved = ${isTried}, key = CASE WHEN ${isTried} OR draft IS NOT NULL THEN key END,
+      draft = ?, work = ?, files = ?, ${NEXT_VERSION} WHERE callid = ? AND saved = 1`;
+    const next = crypto.randomUUID();
+    const values = [goOn(draft, next), JSON.stringify(work), JSON.stringify(files), next, callid];
 
     return !!(await this.db.execute(sql, values)).rowsAffected;
   }
@@ -327,8 +328,13 @@ function lastKnown(knownAt?: number): number | null {
   return knownAt === undefined ? null : runningTime(knownAt) + 1;
 }
 
+/** Lets what is being written go on from a version that its user has made without the form. */
+export function goOn(draft: string | null | undefined, callid: string): string | null {
+  return draft ? JSON.stringify({ ...parse(draft), replaces: callid }) : null;
+}
+
 function changed(
-  { syncid, key = null, work, files, time, callid, base = null, version }: OfflineWork,
+  { syncid, key = null, work, files, time, callid, base = null, version, draft = null }: OfflineWork,
   where: string,
   values: unknown[],
   knownAt?: number,
@@ -336,8 +342,8 @@ function changed(
   return [
     `UPDATE ${TABLE} SET syncid = ?, key = CASE WHEN saved THEN key ELSE ? END,
       turn = CASE WHEN ? IS NULL THEN turn ELSE ${LAST_TURN} + 1 END, work = ?, files = ?, time = ?,
-      base = ${NEWEST_BASE}, version = ?, draft = NULL, saved = 1, removed = 0, ${NEXT_VERSION} WHERE ${where}`,
-    [syncid, key, key, work, files, time, lastKnown(knownAt), base, version, callid, ...values],
+      base = ${NEWEST_BASE}, version = ?, draft = ?, saved = 1, removed = 0, ${NEXT_VERSION} WHERE ${where}`,
+    [syncid, key, key, work, files, time, lastKnown(knownAt), base, version, draft, callid, ...values],
   ];
 }
 

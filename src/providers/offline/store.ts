@@ -21,7 +21,7 @@ import {
   textsIn,
   toItem,
 } from './item';
-import { OfflineRows, type OfflineWork } from './rows';
+import { OfflineRows, type OfflineWork, goOn } from './rows';
 import type { CoreOfflineDescription, CoreSyncBaseProvider } from './sync-base';
 import type { OfflineRow } from './table';
 
@@ -180,7 +180,7 @@ export class CoreOfflineStore {
 
   /** Stores work that is to be sent, in place of the item that it changes. */
   async keep(siteId: string, work: CoreOfflineNewWork): Promise<OfflineRow> {
-    const { localId, files = [], knownAt, replaces } = work;
+    const { localId, component, files = [], knownAt, replaces, isFromForm } = work;
     const rows = await this.rowsOf(siteId);
     const callid = crypto.randomUUID();
     await this.spareNewer(siteId, work);
@@ -192,6 +192,10 @@ export class CoreOfflineStore {
         work: forgetFileKeys(JSON.stringify(work.work)),
         files: JSON.stringify(await this.files.copy(files, siteId, callid)),
       };
+      if (!isFromForm && (localId || row.key)) {
+        const [known] = await rows.get(localId ? { id: -localId } : { component, key: row.key });
+        row.draft = goOn(known?.draft, callid);
+      }
       if (localId && (await this.isKeyTaken(-localId, row, rows))) {
         // Two forms on one screen were editing the same thing.
         await rows.store(row);

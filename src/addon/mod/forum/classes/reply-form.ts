@@ -25,7 +25,10 @@ export class AddonModForumReplyForm {
       this.close();
       this.hasPosted();
     },
-    removed: () => this.close(),
+    removed: () => {
+      this.close();
+      this.hasPosted();
+    },
     // The form closes as soon as the reply is stored. The page then shows it among the posts, with what the site says.
     patience: 0,
     asksBeforeLeaving: true,
@@ -34,7 +37,7 @@ export class AddonModForumReplyForm {
   });
   readonly data = new AddonModForumTypedPost(this.form);
 
-  /** @param hasPosted Called once a reply is among the user's work. */
+  /** @param hasPosted Called once a reply is among the user's work, or no longer: `posted` says which. */
   constructor(private readonly hasPosted: () => void) {}
 
   /** @param localId Of an unsent reply. */

@@ -275,6 +275,32 @@ test('what somebody was making of an unsent reply survives a crash, also when th
   await expect.poll(changes).toEqual(['mod_forum_add_post', 'mod_forum_add_post']);
 });
 
+test('who discards an unsent reply finds what they were making of it', async ({ app, openCourse, openFromMenu }) => {
+  await openCourse(COURSE);
+  await open(app, FORUM);
+  await open(app, SALT);
+  await answer(app, 'We tried it');
+  await app.context().setOffline(true);
+  await editor(app).fill('How long?');
+  await open(app, 'Post to forum');
+  const unsent = post(app, 'How long?').filter({ hasText: 'Not sent yet' });
+  const choose = async (name: string): Promise<void> => {
+    await unsent.getByRole('button', { name: /^Options/ }).click();
+    await app.getByRole('menuitem', { name }).click();
+  };
+  await choose('Edit');
+  await editor(app).fill('How many hours did it take?');
+  await expectKept(app);
+  await choose('Discard');
+  await app.getByRole('alertdialog').getByRole('button', { name: 'Discard' }).click();
+  await expect(app.getByText('in the menu, under “Not sent yet”')).toBeVisible();
+  await expect(unsent).toHaveCount(0);
+
+  await openFromMenu('Not sent yet');
+  await open(app, 'Continue');
+  await expect(editor(app).filter({ visible: true })).toHaveText('How many hours did it take?');
+});
+
 test('a teacher changes a post as it was written, and learners see that, the lock and the pin', async ({
   app,
   site,

@@ -309,7 +309,10 @@ test('a submission is written, changed, deleted and restored offline, and one th
   await press(app, 'Page one');
   await press(app, 'Show more');
   await press(app, 'Delete submission');
-  await expect(title, 'it would go along').toHaveValue('Half');
+  await app.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
+  await expect.poll(mine).toEqual([]);
+  await press(app, 'Add submission');
+  await expect(title, 'nobody has given it up').toHaveValue('Half');
 });
 
 test('two devices assess the same, and the phase ends before the last word', async ({ app, site, openCourse }) => {

@@ -300,15 +300,17 @@ export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
     return typeof member === 'object';
   }
 
-  /** What was written and not saved would be replaced, so its writer sees that first. */
+  /** Afterwards nobody may be able to save what is half-written here, so its writer sees that first. */
   private async goOnWriting(): Promise<boolean> {
-    const drafts = await this.offline.getDrafts(this.assign!.id, this.content.siteId);
+    const { assign, canEdit, unsupportedEditPlugins } = this.shown!;
+    const drafts = await this.offline.getDrafts(assign.id, this.content.siteId);
     const isWriting = drafts.some(({ draft }) => draft!.work.kind === 'submission');
-    if (isWriting) {
+    const canGoOn = isWriting && canEdit && !unsupportedEditPlugins.length;
+    if (canGoOn) {
       this.goToEdit();
     }
 
-    return isWriting;
+    return canGoOn;
   }
 
   private async read({ siteId, preSets }: CoreLoad): Promise<Answer> {

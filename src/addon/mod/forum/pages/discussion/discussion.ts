@@ -128,7 +128,9 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
   posts: AddonModForumShownPost[] = [];
   rows: Row[] = [];
   sort: AddonModForumSort = 'nested';
-  readonly reply = new AddonModForumReplyForm(() => this.goToPosted());
+  readonly reply: AddonModForumReplyForm = new AddonModForumReplyForm(() =>
+    this.reply.posted ? this.goToPosted() : void this.postListChanged(),
+  );
   /** How the posts are rated. */
   ratingInfo?: CoreRatingInfoRecord;
   postHasOffline = false;

@@ -214,7 +214,8 @@ export class AddonModWorkshopIndexComponent
   async gotoSubmit(): Promise<void> {
     if (this.showSubmit) {
       const { module, courseId } = this;
-      const submissionId = this.content.value?.place.submission?.id;
+      // The site's own list may still have one that was deleted just now.
+      const submissionId = this.submission?.id;
       await this.navCtrl?.push('AddonModWorkshopEditSubmissionPage', { module, courseId, submissionId });
     }
   }

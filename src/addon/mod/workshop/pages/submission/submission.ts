@@ -196,11 +196,6 @@ export class AddonModWorkshopSubmissionPage implements OnInit {
   async deleteSubmission(): Promise<void> {
     const { unsent, workshop } = this;
     const { id, title } = this.submission!;
-    const drafts = this.canEdit ? await this.offline.getDrafts(workshop!.id, this.content.siteId) : [];
-    if (drafts.some(({ draft }) => draft!.work.kind === 'submission')) {
-      // What was written and not saved would go along, so its writer sees that first.
-      return this.editSubmission();
-    }
     try {
       await this.domUtils.showConfirm(
         this.translate.instant('addon.mod_workshop.submissiondeleteconfirm'),
