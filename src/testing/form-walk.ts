@@ -3,6 +3,7 @@ import { expect } from 'vitest';
 
 import { CoreForm, type CoreFormOptions } from '@components/form/core-form';
 import type { CoreFeature } from '@providers/features';
+import { isWaiting } from '@providers/offline/item';
 import type { PracticeSite } from '@site/server';
 
 import { walkOffline } from './offline-walk';
@@ -165,7 +166,8 @@ export async function walkForms<Work extends object>(walk: FormWalk<Work>): Prom
     },
   });
 
-  expect(left.filter(({ isSaved, isRefused }) => isSaved && !isRefused)).toEqual([]);
+  // An application that ends may leave a draft of what the site has.
+  expect(left.filter(isWaiting)).toEqual([]);
   const works: (Work | undefined)[] = left.flatMap(({ work, draft }) => [work, draft?.work]);
   shared.expectNothingLost(works.filter((work) => !!work).map(textIn));
 }
