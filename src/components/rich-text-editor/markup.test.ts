@@ -149,6 +149,14 @@ describe('what nobody has touched', () => {
     expect(read()).toBe(TEACHERS.replace('>this<', '>that<').replace('<b>now</b>', '<strong>now</strong>!'));
   });
 
+  it('can be seen, so that nobody writes a formula a second time', () => {
+    const html = '<p><math><semantics><mi>x</mi><annotation encoding="text">y</annotation></semantics></math> is</p>';
+    fill(html);
+    expect(area.querySelector('cite:not([hidden])')!.textContent).toContain('x');
+    area.querySelector('p')!.append(' 3');
+    expect(read()).toBe(html.replace('is', 'is 3'));
+  });
+
   it('goes with the line that is deleted', () => {
     fill(TEACHERS);
     area.querySelector('div')!.remove();

@@ -39,7 +39,7 @@ export class CoreTextSource {
     sanitize(container);
     container.querySelectorAll<HTMLElement>(`cite[${KEPT}]`).forEach((standIn) => {
       standIn.contentEditable = 'false';
-      standIn.hidden = !standIn.textContent;
+      standIn.hidden = !standIn.textContent && !standIn.firstElementChild;
     });
     this.content.append(...container.childNodes);
   }
@@ -111,8 +111,11 @@ export class CoreTextSource {
         (standIn as Element).append(...node.childNodes);
       } else if (isWhole) {
         standIn = container.ownerDocument.createElement('cite');
-        // Of a film or a game the user should know that it is there.
+        // Of a film or a game the user should know that it is there, and of a formula or a drawing as much as may be shown.
         standIn.textContent = /^(object|embed|applet)$/.test((original as Element).localName) ? nameOf(original) : '';
+        if (original instanceof Element && original.matches(DRAWINGS)) {
+          (standIn as Element).append(original.cloneNode(true));
+        }
       }
       number(standIn, part);
       if (standIn !== node) {
