@@ -10,7 +10,7 @@ export function formatLines(area: HTMLElement, name: string): void {
     const lines = selectLines(area);
     while (lines.length) {
       const run = lines.shift()!;
-      while (lines[0]?.[0] === run.at(-1)!.nextSibling && lines.length) {
+      while (lines[0]?.[0] === run.at(-1)!.nextSibling) {
         run.push(...lines.shift()!);
       }
       formatRun(area, run, name);
@@ -102,23 +102,25 @@ function formatRun(area: HTMLElement, run: ChildNode[], name: string): void {
 /** The lines of which something is selected, each with the `br` that ends it. */
 function selectLines(area: HTMLElement): ChildNode[][] {
   endStylesWithLines(area);
-  const range = document.getSelection()!.getRangeAt(0);
-  const [last, offset] = findLeaf(range.endContainer, range.endOffset);
-  const [first] = findLeaf(range.startContainer, range.startOffset);
-  const leaves = document.createTreeWalker(area);
-  leaves.currentNode = first;
+  const { startContainer, startOffset, endContainer, endOffset } = document.getSelection()!.getRangeAt(0);
+  const [first] = findLeaf(startContainer, startOffset);
+  const [last, lettersOfLast] = findLeaf(endContainer, endOffset);
+  const nodes = document.createTreeWalker(area);
+  nodes.currentNode = first;
+  const leaves = [first];
+  while (nodes.currentNode !== last && nodes.nextNode()) {
+    leaves.push(nodes.currentNode);
+  }
+  if (last !== first && !lettersOfLast) {
+    // Three clicks select a paragraph up to the start of the next one.
+    leaves.pop();
+  }
   const boxes = new Set<Element>();
   const selected = new Set<Node>();
-  // Three clicks select a paragraph up to the start of the next one.
-  for (let leaf: Node | null = first; leaf && (leaf !== last || offset || leaf === first); leaf = leaves.nextNode()) {
-    if (!leaf.hasChildNodes()) {
-      const box = boxOf(leaf);
-      boxes.add(box);
-      selected.add(childOf(box, leaf));
-    }
-    if (leaf === last) {
-      break;
-    }
+  for (const leaf of leaves.filter((node) => !node.hasChildNodes())) {
+    const box = boxOf(leaf);
+    boxes.add(box);
+    selected.add(childOf(box, leaf));
   }
 
   return Array.from(boxes).flatMap((box) => linesOf(box).filter((line) => line.some((node) => selected.has(node))));
@@ -158,5 +160,5 @@ function childOf(box: Element, node: Node): Node {
 }
 
 function isBlock(node: Node): boolean {
-  return node instanceof Element && !getComputedStyle(node).display.startsWith('inline') && node.nodeName !== 'BR';
+  return node instanceof Element && !/^(inline|none|contents)/.test(getComputedStyle(node).display);
 }

@@ -90,7 +90,7 @@ export class CoreTextHistory {
 
   /** Most blocks are the same from step to step, and are kept once. */
   private copyBlocks(): Node[] {
-    const { blocks = [] } = this.steps[this.position] ?? this.steps[this.position - 1] ?? {};
+    const { blocks = [] } = this.steps[this.position] ?? {};
     const { childNodes } = this.area;
     const moved = childNodes.length - blocks.length;
 
