@@ -30,12 +30,13 @@ export function endStylesWithLines(area: HTMLElement): void {
   }
 }
 
-/** The browser mixes up the paragraphs of an item when one of them is divided. */
+/** The browser mixes up the paragraphs of an item when something comes between them. */
 export function isInLongItem(area: HTMLElement): boolean {
   const { anchorNode } = document.getSelection()!;
   const box = anchorNode && boxOf(anchorNode);
+  const item = box?.closest('li');
 
-  return !!box && area.contains(box) && !!box.closest('li')?.contains(box.nextElementSibling);
+  return !!item && item !== box && area.contains(item) && item.children.length > 1;
 }
 
 /** What stands behind the cursor becomes the next item. */
