@@ -398,3 +398,22 @@ for (const [when, seconds] of [
     await expect(card(app, 'Maidenhair')).toContainText('Not sent yet');
   });
 }
+
+test.describe('on a phone', () => {
+  test.use({ hasTouch: true, isMobile: true });
+
+  test('the name of a tree can be selected, in the list and in its entry', async ({ app, openCourse }) => {
+    await openCourse('Trees around us');
+    await app.getByText('Herbarium', { exact: true }).click();
+    const select = async (place: Locator): Promise<void> => {
+      await place
+        .getByText('biloba')
+        .first()
+        .dblclick({ position: { x: 5, y: 5 } });
+      expect(await app.evaluate(() => `${getSelection()}`)).toBe('Ginkgo');
+    };
+    await select(card(app, 'Ginkgo').first());
+    await card(app, 'Ginkgo').first().getByRole('button', { name: 'View entry' }).first().click();
+    await select(app.locator('page-addon-mod-data-entry'));
+  });
+});
