@@ -73,9 +73,12 @@ for (const count of [334, 5]) {
     const answer = site.hold('mod_choice_get_choice');
     await app.getByText('The colour of the flag').click();
     await app.getByRole('heading', { name: 'Blue' }).evaluate((element) => element.scrollIntoView());
-    await app.getByText('Student 0011').evaluate((element) => element.scrollIntoView());
     const read = app.getByText('Student 0014');
-    await expect(read).toBeInViewport();
+    await expect(async () => {
+      // Until the lists have found their heights, they may move what somebody has just scrolled to.
+      await app.getByText('Student 0011').evaluate((element) => element.scrollIntoView());
+      await expect(read).toBeInViewport({ timeout: 1000 });
+    }).toPass();
     const { y } = (await read.boundingBox())!;
     answer();
     await expect(app.getByText(`: ${count} (`)).toBeAttached();
