@@ -109,7 +109,7 @@ function selectLines(area: HTMLElement): ChildNode[][] {
   leaves.currentNode = first;
   const boxes = new Set<Element>();
   const selected = new Set<Node>();
-  // Three clicks select a paragraph up to the start of the next one.
+  // Who selects a paragraph with the arrow keys gets as far as the start of the next one.
   for (let leaf: Node | null = first; leaf && (leaf !== last || offset || leaf === first); leaf = leaves.nextNode()) {
     if (!leaf.hasChildNodes()) {
       const box = boxOf(leaf);
