@@ -113,7 +113,7 @@ function selectLines(area: HTMLElement): ChildNode[][] {
     leaves.push(nodes.currentNode);
   }
   if (last !== first && !lettersOfLast) {
-    // Three clicks select a paragraph up to the start of the next one.
+    // Who selects a paragraph with the arrow keys gets as far as the start of the next one.
     leaves.pop();
   }
   const boxes = new Set<Element>();

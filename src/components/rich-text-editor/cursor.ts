@@ -54,6 +54,16 @@ export function keepSelection(change: () => void): void {
   selection.setBaseAndExtent(...toPlace(anchor), ...toPlace(focus));
 }
 
+/** Three clicks select a paragraph up to the start of the next one, which would join whatever is written in its place. */
+export function endSelectionWithLine(): void {
+  const selection = document.getSelection()!;
+  if (`${selection}`.endsWith('\n')) {
+    const { startContainer, startOffset, endContainer, endOffset } = selection.getRangeAt(0);
+    selection.setBaseAndExtent(startContainer, startOffset, endContainer, endOffset);
+    selection.modify('extend', 'backward', 'character');
+  }
+}
+
 /** Replaces the text of the area. The cursor stays where it was, by letters, and at the end if it was there. */
 export function replaceAll(area: HTMLElement, content: Node): void {
   const selection = document.getSelection();

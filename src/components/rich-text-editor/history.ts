@@ -30,10 +30,11 @@ export class CoreTextHistory {
 
   /** Called before each change, since the cursor comes back to where it was then. */
   prepare(): void {
-    const before = this.steps[this.position]?.focus;
+    const before = this.cursor;
     this.steps[this.position] ??= { blocks: this.copyBlocks() };
     this.keepCursor();
-    if (`${before}` !== `${this.steps[this.position].focus}`) {
+    // What was typed just before it was selected and replaced has to come back.
+    if (before !== this.cursor) {
       this.typing = '';
     }
   }
@@ -78,6 +79,12 @@ export class CoreTextHistory {
 
   private get area(): HTMLElement {
     return this.getArea();
+  }
+
+  private get cursor(): string {
+    const { anchor, focus } = this.steps[this.position] ?? {};
+
+    return `${anchor} ${focus}`;
   }
 
   private keepCursor(): void {

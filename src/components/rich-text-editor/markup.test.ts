@@ -118,8 +118,8 @@ describe('the edited text', () => {
     expect(read()).toBe('<p>before</p><ul><li>a</li></ul>');
   });
 
-  it('keeps the colours that its author chose', () => {
-    const html = (area.innerHTML = '<p><span style="color: red;">a</span></p>');
+  it('keeps the colours and icons that its author chose', () => {
+    const html = (area.innerHTML = '<p><i class="fa fa-star"></i><span style="color: red;">a</span></p>');
     expect(read([area.querySelector('span')!])).toBe(html);
   });
 });

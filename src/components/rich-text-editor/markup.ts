@@ -156,8 +156,10 @@ function splitBlocks(area: Element): ChildNode[][] {
 }
 
 function tidy(block: HTMLElement): void {
-  block.querySelectorAll(Object.keys(TODAY).join()).forEach((element) => rename(element, TODAY[element.tagName]));
-  // Icons are such elements, too, with a class.
+  // Icons are such elements, too, with a class, and their site looks for them by name.
+  block
+    .querySelectorAll(`:is(${Object.keys(TODAY).join()}):not([class])`)
+    .forEach((element) => rename(element, TODAY[element.tagName]));
   block.querySelectorAll(':is(strong, em, u, s):empty:not([class])').forEach((element) => element.remove());
   wrapLines(block);
 }

@@ -32,7 +32,7 @@ import { SITE_ADDRESS } from '@providers/utils/file-names';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
 
 import { divideItem, endStylesWithLines, formatLines, isInLongItem } from './blocks';
-import { countLetters, findLetter, replaceAll } from './cursor';
+import { countLetters, endSelectionWithLine, findLetter, replaceAll } from './cursor';
 import { type CoreTextFormat, type CoreTextStyles, STYLED, STYLES } from './formats';
 import { CoreTextHistory } from './history';
 import { cleanPasted, holdTogether, isEmptyText, readArea, replaceFrames, styleOf, textToMarkup } from './markup';
@@ -99,6 +99,8 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
   private isDragging = false;
   /** Several commands of the browser make one change. */
   private isChanging = false;
+  /** The area doesn't show it yet. */
+  private isSourceChanged = false;
   private authored = new Set<string>();
   private source?: CoreTextSource;
   private selection?: Range;
@@ -223,6 +225,7 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
   }
 
   sourceChanged(): void {
+    this.isSourceChanged = true;
     this.typed(this.textarea.nativeElement.value);
   }
 
@@ -243,13 +246,19 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
   }
 
   toggleEditor(): void {
-    if (!this.rteEnabled) {
-      this.fillArea(this.text);
-    }
     this.rteEnabled = !this.rteEnabled;
     // A hidden area takes no focus.
     this.changeDetector.detectChanges();
-    (this.rteEnabled ? this.editor : this.textarea).nativeElement.focus();
+    if (this.rteEnabled) {
+      this.restoreSelection();
+      // Who has only looked at the source goes on as before, and can still undo.
+      if (this.isSourceChanged) {
+        this.fillArea(this.text);
+        this.keepParagraph();
+      }
+    } else {
+      this.textarea.nativeElement.focus();
+    }
   }
 
   applyFormat({ command, style }: CoreTextFormat): void {
@@ -338,6 +347,8 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
     }
     if (this.isReadOnly) {
       this.elements.tapped(event, this.editor.nativeElement, { component, componentId, nav: this.getNav() });
+    } else if (event instanceof MouseEvent && event.detail > 2) {
+      endSelectionWithLine();
     } else if (event instanceof MouseEvent && event.target instanceof HTMLImageElement) {
       // The browser leaves the cursor where it was, perhaps outside, and then nothing takes what is typed.
       this.moveCursorTo(event);
@@ -392,6 +403,7 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
 
   private fillArea(text: string): void {
     const area = this.editor.nativeElement;
+    this.isSourceChanged = false;
     this.source = new CoreTextSource(this.textUtils.formatHtmlLines(text), text);
     const { content } = this.source;
     replaceFrames(content);

@@ -24,6 +24,38 @@ test('whatever somebody does in the editor, the letters stay in their order, and
   expect(faults).toEqual([]);
 });
 
+test('who writes a heading anew leaves the line below it alone, and can look at the source in between', async ({
+  app,
+  open,
+}) => {
+  await open('Form');
+  const editor = app.getByRole('textbox', { name: 'Your answer' });
+  const sourceButton = app.getByRole('button', { name: 'HTML source' }).first();
+  await editor.click();
+  await app.keyboard.type('Tides');
+  await app.getByRole('button', { name: 'Heading', exact: true }).first().click();
+  await app.keyboard.press('Enter');
+  await app.keyboard.type('Twice a day');
+  await editor.getByRole('heading').click({ clickCount: 3 });
+  await app.keyboard.insertText('Waves');
+
+  await sourceButton.click();
+  await expect(editor).toHaveValue('<h2>Waves</h2><p>Twice a day</p>');
+  await sourceButton.click();
+  await app.keyboard.press('Backspace');
+  await expect(editor.getByRole('heading')).toHaveText('Wave');
+  await app.keyboard.press('ControlOrMeta+z');
+  await app.keyboard.press('ControlOrMeta+z');
+  await expect(editor.getByRole('heading')).toHaveText('Tides');
+
+  // What was written a moment before a slip comes back, too.
+  await app.keyboard.insertText('Currents');
+  await app.keyboard.press('ControlOrMeta+a');
+  await app.keyboard.press('x');
+  await app.keyboard.press('ControlOrMeta+z');
+  await expect(editor.getByRole('heading')).toHaveText('Currents');
+});
+
 /** Runs in the page: the way of a key from here takes longer than what it does. */
 async function walk({ texts, pasted, walks }: { texts: string[]; pasted: string[]; walks: number }): Promise<string[]> {
   const editor = document.querySelector('core-rich-text-editor')!;
