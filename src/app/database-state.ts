@@ -67,8 +67,10 @@ export class CoreDatabaseStateComponent {
   private readonly cover = viewChild.required<ElementRef<HTMLDialogElement>>('cover');
   private wasReady = false;
   private lastChange = 0;
-  /** What gets the focus back when the dialog closes. */
-  private focused: Element | null = null;
+  /** What gets the focus back when the dialog closes, where its cursor was, and the text behind that. */
+  private focused: Partial<HTMLInputElement> | null = null;
+  private place = 0;
+  private rest = '';
 
   protected readonly state = toSignal(this.databases.state, { requireSync: true });
   protected readonly damaged = toSignal(this.databases.damaged, { requireSync: true });
@@ -135,7 +137,10 @@ export class CoreDatabaseStateComponent {
 
     if (hasText) {
       if (!dialog.open) {
-        this.focused = document.activeElement;
+        this.focused = document.activeElement as HTMLInputElement | null;
+        const { value, selectionEnd } = this.focused ?? {};
+        this.place = selectionEnd ?? 0;
+        this.rest = typeof selectionEnd === 'number' ? value!.slice(selectionEnd) : '';
         dialog.showModal();
       }
     } else if (!this.wasReady) {
@@ -186,11 +191,13 @@ export class CoreDatabaseStateComponent {
 
   /** Where the text in a field has been replaced, the browser would put the cursor before it. */
   private close(dialog: HTMLDialogElement): void {
-    const field = this.focused as Partial<HTMLInputElement> | null;
-    const { selectionStart, selectionEnd } = field ?? {};
+    const { focused, rest } = this;
+    const { value, selectionStart } = focused ?? {};
     dialog.close();
     if (typeof selectionStart === 'number') {
-      field!.setSelectionRange!(selectionStart, selectionEnd!);
+      // The user goes on before the same letters, however much was written in front of them.
+      const place = value!.endsWith(rest) ? value!.length - rest.length : this.place;
+      focused!.setSelectionRange!(Math.min(selectionStart, place), place);
     }
   }
 }

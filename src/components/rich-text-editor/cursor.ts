@@ -64,19 +64,21 @@ export function endSelectionWithLine(): void {
   }
 }
 
-/** Replaces the text of the area. The cursor stays where it was, by letters, and at the end if it was there. */
+/** Replaces the text of the area. The cursor stays before the same letters, however much was written in front of them. */
 export function replaceAll(area: HTMLElement, content: Node): void {
   const selection = document.getSelection();
   const position = selection && area.contains(selection.anchorNode) ? countLetters(area, selection) : undefined;
-  const isAtEnd = !area.textContent.slice(position).trim();
+  const rest = area.textContent.slice(position);
   area.replaceChildren(content);
   if (position !== undefined) {
     // To move the selection itself would take the focus from a button that has led here.
     const range = selection!.getRangeAt(0);
+    const isAtEnd = !rest.trim();
     if (isAtEnd) {
       range.selectNodeContents(area.lastChild ?? area);
     } else {
-      range.setStart(...findLetter(area, position));
+      const { textContent } = area;
+      range.setStart(...findLetter(area, textContent.endsWith(rest) ? textContent.length - rest.length : position));
     }
     range.collapse(!isAtEnd);
   }

@@ -42,3 +42,21 @@ test.each([
   expect(document.activeElement).toBe(heading);
   expect(heading.scrollIntoView).toHaveBeenCalledTimes(Number(isFollowed));
 });
+
+test.each([
+  ['whoever types on before the field is there still gets into it', 'a', true],
+  ['whoever leaves by keyboard is not fetched back', 'Tab', false],
+])('%s', async (_, key, isMoved) => {
+  const field = document.body.appendChild(document.createElement('textarea'));
+  field.getClientRects = () => [{}] as unknown as DOMRectList;
+  field.scrollIntoView = () => undefined;
+  let target: HTMLElement | undefined;
+  const move = createServices([CoreAnnouncer])
+    .get(CoreAnnouncer)
+    .moveFocusTo(() => target);
+  document.body.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }));
+  target = field;
+
+  await move;
+  expect(document.activeElement === field).toBe(isMoved);
+});

@@ -38,10 +38,17 @@ export class CoreAnnouncer {
 
   constructor() {
     const goOn = (): void => void this.lastMove++;
+    const press = ({ key, target }: KeyboardEvent): void => {
+      // Letters that nothing takes are meant for the field that is about to get the focus.
+      if (key?.length !== 1 || target !== document.body) {
+        goOn();
+      }
+    };
     // Under a loading dialog the wheel moves nothing.
     const scroll = (): void => void (this.hasScrolled ||= !document.querySelector('ion-loading'));
     this.zone.runOutsideAngular(() => {
-      ['pointerdown', 'keydown'].forEach((name) => addEventListener(name, goOn, true));
+      addEventListener('pointerdown', goOn, true);
+      addEventListener('keydown', press, true);
       addEventListener('wheel', scroll, { capture: true, passive: true });
     });
   }

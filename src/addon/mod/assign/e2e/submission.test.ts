@@ -375,4 +375,16 @@ test('whoever has written on in another tab goes on behind that, in the same fie
   await expectKept(second);
   await useHereAndType(app);
   await expect(editor(app)).toHaveText('The League fell because of its rivals?');
+
+  // What is written there in front of the cursor doesn't move it into another word.
+  await app.keyboard.type('!');
+  await editor(app).press('Control+Home');
+  await expectStored(app, 'rivals?!');
+  await second.getByRole('button', { name: 'Use it here' }).click();
+  await expect(editor(second)).toHaveText('The League fell because of its rivals?!');
+  await editor(second).press('Control+Home');
+  await second.keyboard.type('Draft: ');
+  await expectKept(second);
+  await useHereAndType(app);
+  await expect(editor(app)).toHaveText('Draft: ?The League fell because of its rivals?!');
 });

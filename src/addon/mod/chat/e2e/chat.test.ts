@@ -124,6 +124,17 @@ test('two people talk, also after a gap, a lost answer and the end of a session'
   await expect(field).toBeFocused();
   await app.keyboard.type(' You?');
   await expect(field).toHaveValue('And? You?');
+
+  // What is written there in front of the cursor doesn't move it.
+  await field.press('Home');
+  await expectKept(app);
+  await second.getByRole('button', { name: 'Use it here' }).click();
+  await expect(secondField).toHaveValue('And? You?');
+  await secondField.press('Home');
+  await second.keyboard.type('Ah. ');
+  await expectKept(second);
+  await useHereAndType(app);
+  await expect(field).toHaveValue('Ah. ?And? You?');
 });
 
 test('a teacher reads past sessions, each group by itself', async ({ app, openCourse }) => {

@@ -147,17 +147,21 @@ it('an answer from here that arrives while its writer goes on is none from elsew
   expect(await read('Diffusion', (first + last) / 2)).toEqual([{ number: 1, text: 'Diffusion' }]);
 });
 
-it('a text that the site got only after the later answer was given is given back, and one that it had before is not', async () => {
+it('a text that the site got only after the later answer was given is given back, and one that it had before or that was gone on with is not', async () => {
   const texts = [];
-  for (const answered of [1005, 2000]) {
+  for (const [answered, later] of [
+    [1005, 'theirs'],
+    [2000, 'theirs'],
+    [1005, '<p>mi&nbsp;and more ne</p>'],
+  ] as const) {
     let form: CoreQuestionAnswers = CHECK;
     const answers = create(() => form);
     await answers.show([{ slot: 1, number: 1 } as CoreQuestionRecord]);
     answers.sent(MINE);
-    form = THEIRS;
+    form = { ...THEIRS, [`${PREFIX}answer`]: later };
     texts.push((await answers.show([{ slot: 1, number: 1, answered } as CoreQuestionRecord])).left);
   }
-  expect(texts).toEqual([[{ number: 1, text: 'mine' }], []]);
+  expect(texts).toEqual([[{ number: 1, text: 'mine' }], [], []]);
 });
 
 it('a text in a question that takes no answers any more is given back', async () => {

@@ -157,7 +157,8 @@ export class AddonModQuizAttemptAnswers {
       } else if (isDrawn) {
         now.form = form;
       }
-      if (isNews(prefix, now.saved, answer) && (isUnsent || sentAt > answered)) {
+      const isUnseen = isNews(prefix, now.saved, answer) && (isUnsent || sentAt > answered);
+      if (isUnseen && !isGoneOnWith(textOf(answer), textOf(now.saved))) {
         news.left.push({ number, text: textOf(answer) });
       }
       if (isNews(prefix, now.saved, saved) && counts !== now.saved && !this.seen.has(prefix + answered)) {
@@ -260,6 +261,17 @@ function isLater(prefix: string, answers: CoreQuestionAnswers, others: CoreQuest
 /** Whether a question was answered again in other words. Some fields have another value each time the site gives them. */
 function isNews(prefix: string, answers: CoreQuestionAnswers, known: CoreQuestionAnswers): boolean {
   return isLater(prefix, answers, known) && !isSameAnswer(answers, known);
+}
+
+/** Whether the later text has all of the earlier one, as after somebody has written on at one place of it. */
+function isGoneOnWith(earlier: string, later: string): boolean {
+  const [before, now] = [earlier, later].map((text) => text.replace(/<[^>]*>|&nbsp;|\s/g, ''));
+  let same = 0;
+  while (same < before.length && before[same] === now[same]) {
+    same++;
+  }
+
+  return now.length >= before.length && now.endsWith(before.slice(same));
 }
 
 /** What came of an answer, as far as the user may know it. */
