@@ -786,6 +786,10 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     if (!isSent) {
       this.pressed.delete(slot);
       await this.sitting!.giveUpButton();
+      if (this.timeUpCalled || this.forceLeave || this.phase === 'waiting') {
+        // Its answer goes in with the attempt, and nobody can try again.
+        return;
+      }
       throw new CoreNetworkError(this.translate.instant('addon.mod_quiz.errornotsent'));
     }
     while (this.pressed.has(slot) && this.showsQuestions && !this.forceLeave) {
