@@ -186,9 +186,15 @@ export class CoreForm<Work extends object, Answer = any> {
     const showsItem = (siteId: string, localId: number): boolean =>
       siteId === this.siteId && localId === this.record?.localId && this.is('editing') && this.isOnScreen;
     forms.add(showsItem);
-    const changes = this.visibility?.changes.subscribe((isShown) =>
-      isShown ? void this.returnToPage() : storeAndHold(),
-    );
+    const changes = this.visibility?.changes.subscribe((isShown) => {
+      if (isShown) {
+        void this.returnToPage();
+        // The user may have read in a message that there is more time.
+        this.aging.checkAge();
+      } else {
+        storeAndHold();
+      }
+    });
     // Not every page is read again while somebody writes in it, and the user may have got more time.
     const connections = this.app.onlineChanges.subscribe((isOnline) => isOnline && void this.lockWhenLate());
     this.visibility?.guards.add(guard);
