@@ -414,6 +414,22 @@ test('an attempt that ends behind another page takes no letters there, and one t
   await expect(player(app)).toHaveCount(0);
   await expect(app.getByRole('alertdialog')).toHaveCount(0);
   expect(attemptsAt(site.world)[1].questions[1].response['answer']).toBe('Diffusion');
+
+  // A password that the teacher has changed isn't asked for there either.
+  await app.getByRole('button', { name: 'Start another attempt' }).click();
+  await app.getByRole('button', { name: 'Start attempt' }).click();
+  await question(app, 2).getByLabel('Answer').fill('Salt');
+  await expectStored(app, 'Salt');
+  findByName(site.world, 'Five minutes').module.data.password = 'nucleus';
+  await app.getByRole('tab', { name: 'Calendar', exact: true }).click();
+  await title.click();
+  await title.press('End');
+  site.world.pass(300);
+  await app.clock.fastForward(300000);
+  await app.keyboard.type(' of the choir', { delay: 150 });
+  await expect(title).toHaveValue('Rehearsal of the choir');
+  await app.getByRole('tab').first().click();
+  await expect(player(app).getByRole('button', { name: 'Enter the password' })).toBeVisible();
 });
 
 test('a computer that stays in front follows the phone, and gives back a long text that the phone never saw', async ({

@@ -619,7 +619,8 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
   private fail(error: unknown, defaultText = 'addon.mod_quiz.errorsaveattempt', isTyping = false): void {
     if (this.sitting && (error as Partial<CoreWSError> | undefined)?.errorcode === 'passworderror') {
       this.needsPassword = true;
-      if (!isTyping) {
+      // Behind another page it would take the letters of whoever writes there.
+      if (!isTyping && this.visibility.isShown) {
         void this.enterPassword();
       }
 
