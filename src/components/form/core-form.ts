@@ -359,7 +359,8 @@ export class CoreForm<Work extends object, Answer = any> {
   /** When the page doesn't say whether the form is locked, the site is asked about work that is late or was refused. */
   private lockFor({ isLocked, until = 0 }: CoreFormStart<Work>): void {
     this.until = until;
-    this.aging.setTimes([until - LAST_CALL, until]);
+    // Late is the second after it, also for a form that begins in the last one.
+    this.aging.setTimes([until - LAST_CALL, until && until + 1]);
     this.aging.markAsRead();
     if (isLocked === undefined && (this.isLate || this.record!.item?.isRefused)) {
       void this.lockIfOver();
