@@ -881,6 +881,9 @@ test('what comes too late stays in its form, locked, until the site takes it aga
 test('when the end passes in an open form, only the site can say that it still takes the work', async () => {
   const onlineChanges = new Subject<boolean>();
   Object.assign(services.get(CoreAppProvider), { onlineChanges });
+  const page = new CorePageVisibility();
+  page.setShown(true);
+  services = Injector.create({ parent: services, providers: [{ provide: CorePageVisibility, useValue: page }] });
   const canStillSave = vi.fn(async () => true).mockRejectedValueOnce(new CoreNetworkError('No connection'));
   const form = makeForm<Plan>({ offline: services.get(PlanOffline), asksBeforeLeaving: true, canStillSave });
   const value = { id: 8, title: '', room: '' };
@@ -909,6 +912,13 @@ test('when the end passes in an open form, only the site can say that it still t
   document.dispatchEvent(new Event('visibilitychange'));
   await vi.waitFor(() => expect(form.canSave).toBe(false));
   wakeUp();
+
+  // The user reads on another page that there is more time, and comes back.
+  page.setShown(false);
+  const comeBack = passTime(3800000);
+  page.setShown(true);
+  await vi.waitFor(() => expect(form.canSave).toBe(true));
+  comeBack();
 });
 
 test('what was saved in time gets to the site in time, though its writer goes on', async () => {

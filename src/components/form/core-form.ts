@@ -186,9 +186,15 @@ export class CoreForm<Work extends object, Answer = any> {
     const showsItem = (siteId: string, localId: number): boolean =>
       siteId === this.siteId && localId === this.record?.localId && this.is('editing') && this.isOnScreen;
     forms.add(showsItem);
-    const changes = this.visibility?.changes.subscribe((isShown) =>
-      isShown ? void this.returnToPage() : storeAndHold(),
-    );
+    const changes = this.visibility?.changes.subscribe((isShown) => {
+      if (isShown) {
+        void this.returnToPage();
+        // The user may have read in a message that there is more time.
+        this.aging.checkAge();
+      } else {
+        storeAndHold();
+      }
+    });
     // Not every page is read again while somebody writes in it, and the user may have got more time.
     const connections = this.app.onlineChanges.subscribe((isOnline) => isOnline && void this.lockWhenLate());
     this.visibility?.guards.add(guard);
@@ -353,7 +359,8 @@ export class CoreForm<Work extends object, Answer = any> {
   /** When the page doesn't say whether the form is locked, the site is asked about work that is late or was refused. */
   private lockFor({ isLocked, until = 0 }: CoreFormStart<Work>): void {
     this.until = until;
-    this.aging.setTimes([until - LAST_CALL, until]);
+    // Late is the second after it, also for a form that begins in the last one.
+    this.aging.setTimes([until - LAST_CALL, until && until + 1]);
     this.aging.markAsRead();
     if (isLocked === undefined && (this.isLate || this.record!.item?.isRefused)) {
       void this.lockIfOver();

@@ -168,6 +168,34 @@ test('whoever goes on while the site is slow to show a result keeps the cursor a
   await expect(answer).toHaveValue('Osmosis');
 });
 
+test('an attempt that ends while the site still looks at an answer asks nobody to try again', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  const name = 'Hear at once what was right';
+  findByName(site.world, name).module.data.timelimit = 300;
+  await app.clock.install();
+  await openCourse(COURSE);
+  await begin(app, name);
+  await app.getByRole('button', { name: 'Start attempt' }).click();
+  await question(app, 2).getByLabel('Answer').fill('Osmosis');
+  await expectStored(app, 'Osmosis');
+  site.world.pass(290);
+  await app.clock.fastForward(290000);
+  const release = site.hold('mod_quiz_process_attempt');
+  await question(app, 2).getByRole('button', { name: 'Check' }).click();
+  await app.clock.runFor(5500);
+  await question(app, 1).getByRole('radio', { name: 'Oxygen' }).check();
+  site.world.pass(10);
+  await app.clock.runFor(12000);
+  await expect(player(app).getByText('The time is up.')).toBeVisible();
+  release();
+  await expect(app.getByText('The time is up. Your answers are saved on the site.')).toBeVisible();
+  await expect(app.getByRole('alertdialog')).toHaveCount(0);
+  expect(attemptsAt(site.world)[0].questions.map(({ mark }) => mark)).toEqual([1, 1, 0]);
+});
+
 test("the site's clock rules, and what it grants counts", async ({ app, site, openCourse }) => {
   await app.clock.install({ time: Date.now() + 3600000 });
   await openCourse(COURSE);
@@ -386,6 +414,22 @@ test('an attempt that ends behind another page takes no letters there, and one t
   await expect(player(app)).toHaveCount(0);
   await expect(app.getByRole('alertdialog')).toHaveCount(0);
   expect(attemptsAt(site.world)[1].questions[1].response['answer']).toBe('Diffusion');
+
+  // A password that the teacher has changed isn't asked for there either.
+  await app.getByRole('button', { name: 'Start another attempt' }).click();
+  await app.getByRole('button', { name: 'Start attempt' }).click();
+  await question(app, 2).getByLabel('Answer').fill('Salt');
+  await expectStored(app, 'Salt');
+  findByName(site.world, 'Five minutes').module.data.password = 'nucleus';
+  await app.getByRole('tab', { name: 'Calendar', exact: true }).click();
+  await title.click();
+  await title.press('End');
+  site.world.pass(300);
+  await app.clock.fastForward(300000);
+  await app.keyboard.type(' of the choir', { delay: 150 });
+  await expect(title).toHaveValue('Rehearsal of the choir');
+  await app.getByRole('tab').first().click();
+  await expect(player(app).getByRole('button', { name: 'Enter the password' })).toBeVisible();
 });
 
 test('a computer that stays in front follows the phone, and gives back a long text that the phone never saw', async ({

@@ -619,7 +619,8 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
   private fail(error: unknown, defaultText = 'addon.mod_quiz.errorsaveattempt', isTyping = false): void {
     if (this.sitting && (error as Partial<CoreWSError> | undefined)?.errorcode === 'passworderror') {
       this.needsPassword = true;
-      if (!isTyping) {
+      // Behind another page it would take the letters of whoever writes there.
+      if (!isTyping && this.visibility.isShown) {
         void this.enterPassword();
       }
 
@@ -786,6 +787,10 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     if (!isSent) {
       this.pressed.delete(slot);
       await this.sitting!.giveUpButton();
+      if (this.timeUpCalled || this.forceLeave || this.phase === 'waiting') {
+        // Its answer goes in with the attempt, and nobody can try again.
+        return;
+      }
       throw new CoreNetworkError(this.translate.instant('addon.mod_quiz.errornotsent'));
     }
     while (this.pressed.has(slot) && this.showsQuestions && !this.forceLeave) {
