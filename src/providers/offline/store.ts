@@ -214,7 +214,9 @@ export class CoreOfflineStore {
         await rows.store(row);
       }
     });
-    const [row] = await rows.get({ callid });
+    // Another tab may have taken the data just then, and changed the same work.
+    const [row = (await rows.get(localId ? { id: -localId } : { component, key: String(work.key) }))[0]] =
+      await rows.get({ callid });
     this.tellChange(row, siteId);
     if (localId || row.key !== null) {
       // The earlier version may have had other files.

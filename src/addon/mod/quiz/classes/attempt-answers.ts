@@ -90,21 +90,22 @@ export class AddonModQuizAttemptAnswers {
   /**
    * Takes over what the device knows, and lays it over questions that are about to be shown.
    *
-   * @param sent What the site has got from this device, perhaps since it gave the questions.
+   * @param getSent What the site has got from this device, perhaps since it gave the questions.
    * @param isDrawn They are on the screen already, and only those that have changed are drawn anew.
    */
   async show(
     questions: CoreQuestionRecord[],
-    sent: CoreQuestionAnswers = {},
+    getSent: () => Promise<CoreQuestionAnswers> = async () => ({}),
     isDrawn = false,
   ): Promise<AddonModQuizNews> {
     const before = this.shown.map((shown) => ({ ...shown, answer: this.answerTo(shown) }));
     const { work } = (await this.offline.getItem(this.quiz.id, this.attempt.id, this.siteId)) ?? {};
+    // An answer is noted there before it no longer waits: whoever looked there first could miss it in both places.
+    const sentGroups = groupByQuestion(await getSent());
     // A button is pressed once.
     const { [work?.button ?? '']: _, ...answers } = work?.answers ?? {};
     this.unsent = mergeAnswers(answers, this.unsent);
     const groups = groupByQuestion(this.unsent);
-    const sentGroups = groupByQuestion(sent);
     const outdated: CoreQuestionAnswers = {};
 
     this.shown = questions.flatMap((question) => {

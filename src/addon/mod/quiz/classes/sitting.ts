@@ -182,9 +182,10 @@ export class AddonModQuizSitting {
   async show(data: AddonModQuizPage, isDrawn = false): Promise<AddonModQuizNews> {
     const { attempt, answers } = this;
     await this.loadPlace();
-    const sent = await this.sent.get(attempt.id, this.siteId);
-    const news = await answers.show(data.questions, sent, isDrawn);
-    this.clock.ensureNotBefore(Math.max(attempt.timestart * 1000, lastAnsweredAt({ ...sent, ...answers.unsent })));
+    const getSent = (): Promise<CoreQuestionAnswers> => this.sent.get(attempt.id, this.siteId);
+    const news = await answers.show(data.questions, getSent, isDrawn);
+    const known = { ...(await getSent()), ...answers.unsent };
+    this.clock.ensureNotBefore(Math.max(attempt.timestart * 1000, lastAnsweredAt(known)));
     this.isOvertaken = false;
     this.adoptProgress(data);
     await this.keepPlace({ page: data.page });
