@@ -108,13 +108,17 @@ export class OfflineRows {
     );
   }
 
-  /** Stores a new row, in place of one with the same key. */
-  async store(work: OfflineWork): Promise<void> {
+  /**
+   * Stores a new row, in place of one with the same key.
+   *
+   * @param replaces Only this version, or none if it is empty. Any other stays, and nothing is stored.
+   */
+  async store(work: OfflineWork, replaces: string | null = null): Promise<void> {
     const { component, key } = work;
     const columns = Object.keys(work);
 
     await this.db.executeBatch([
-      changed(work, 'component = ? AND key = ?', [component, key]),
+      changed(work, 'component = ? AND key = ? AND callid = coalesce(?, callid)', [component, key, replaces]),
       [
         `INSERT INTO ${TABLE} (turn, ${columns}) SELECT ${LAST_TURN}, ${columns.map(() => '?')}
           WHERE NOT EXISTS (SELECT 1 FROM ${TABLE} WHERE component = ? AND key = ?)`,

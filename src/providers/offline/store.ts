@@ -211,12 +211,15 @@ export class CoreOfflineStore {
           const message = `${this.translate.instant('core.form.theirs')} ${this.filters.plain(text || name)}`;
           throw new CoreWSError('savedelsewhere', message);
         }
-        await rows.store(row);
+        await rows.store(row, isFromForm ? null : replaces);
       }
     });
     // Another tab may have taken the data just then, and changed the same work.
     const [row = (await rows.get(localId ? { id: -localId } : { component, key: String(work.key) }))[0]] =
       await rows.get({ callid });
+    if (row.callid !== callid && !isFromForm && replaces !== undefined) {
+      throw new CoreWSError('savedelsewhere', this.translate.instant('core.form.theirs'));
+    }
     this.tellChange(row, siteId);
     if (localId || row.key !== null) {
       // The earlier version may have had other files.

@@ -1,5 +1,6 @@
 import { Injectable } from '@angular/core';
 
+import type { CoreWSError } from '@classes/errors';
 import type { CoreQuestionAnswers } from '@core/question/server';
 import { CoreOfflineBaseProvider } from '@providers/offline/offline-base';
 import type { CoreOfflineItem, CoreOfflineOptions } from '@providers/offline/queue';
@@ -66,7 +67,7 @@ export class AddonModQuizOfflineProvider extends CoreOfflineBaseProvider<
     options: CoreOfflineOptions = {},
     siteId = this.sites.getCurrentSiteId(),
   ): Promise<CoreOfflineItem<AddonModQuizWork>> {
-    const kept = this.keeping.then(async () => {
+    const keep = async (tries = 3): Promise<CoreOfflineItem<AddonModQuizWork>> => {
       const item = await this.getItem(work.quizid, work.attemptid, siteId);
       const { answers = {}, button = '', finish, timeup, isLeft } = item?.work ?? {};
       // A button is pressed once.
@@ -78,8 +79,18 @@ export class AddonModQuizOfflineProvider extends CoreOfflineBaseProvider<
         isLeft: work.isLeft || isLeft,
       };
 
-      return super.keep({ ...work, ...isOver, answers: mergeAnswers(stored, work.answers) }, options, siteId);
-    });
+      const merged = { ...work, ...isOver, answers: mergeAnswers(stored, work.answers) };
+      // Another tab may take the data in between, and its answers must stay, too.
+      const replaces = tries ? (item?.callid ?? '') : undefined;
+
+      return super.keep(merged, { ...options, replaces }, siteId).catch((error) => {
+        if (tries && (error as CoreWSError | undefined)?.errorcode === 'savedelsewhere') {
+          return keep(tries - 1);
+        }
+        throw error;
+      });
+    };
+    const kept = this.keeping.then(() => keep());
     this.keeping = kept.catch(() => undefined);
 
     return kept;
