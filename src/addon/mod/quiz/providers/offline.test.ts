@@ -1,3 +1,4 @@
+import { runInInjectionContext } from '@angular/core';
 import { expect, test } from 'vitest';
 
 import { CoreFeaturesProvider } from '@providers/features';
@@ -68,6 +69,26 @@ test(
     await site.stop();
   },
 );
+
+test('two tabs that store an answer at the same moment keep both', async () => {
+  const site = await PracticeSite.start({ content: ['addon/mod/quiz'] });
+  const services = createServices();
+  await services.get(CoreSitesProvider).newSite(site.url, site.createToken(site.world.getUser('mina')!));
+  const tabs = [1, 2].map(() => runInInjectionContext(services, () => new AddonModQuizOfflineProvider()));
+  const store = (tab: number, answer: string) => {
+    const answers = withTime(`q7:${tab}_`, { [`q7:${tab}_:sequencecheck`]: '1', [`q7:${tab}_answer`]: answer }, 1);
+
+    return tabs[tab - 1].keep({ quizid: 1, courseid: 1, name: 'Exam', attemptid: 7, page: 0, answers });
+  };
+  for (const answer of ['first', 'second']) {
+    await Promise.all([store(1, answer), store(2, answer)]);
+    expect((await tabs[0].getItem(1, 7))?.work.answers).toMatchObject({
+      'q7:1_answer': answer,
+      'q7:2_answer': answer,
+    });
+  }
+  await site.stop();
+});
 
 test('what is stored after an attempt was handed in does not open it again', async () => {
   const site = await PracticeSite.start({ content: ['addon/mod/quiz'] });
