@@ -15,7 +15,7 @@ import { IonFooter } from '@ionic/angular/ion-footer';
 import { IonHeader } from '@ionic/angular/ion-header';
 import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
-import { distinctUntilChanged, filter, fromEvent, merge } from 'rxjs';
+import { filter, fromEvent, merge } from 'rxjs';
 
 import { CoreNetworkError, type CoreWSError, isRefusal } from '@classes/errors';
 import { CoreComponentsModule } from '.@components/components.module';
@@ -185,9 +185,12 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
   private readonly observers = [
     this.autoSave.onError().subscribe((failed) => (this.saveFailed = failed)),
     this.frame.returns.subscribe((readings) => void this.comeBack(readings)),
-    inject(WebDatabases)
-      .state.pipe(distinctUntilChanged())
-      .subscribe((state) => state === 'elsewhere' && (this.focusedBefore = document.activeElement)),
+    inject(WebDatabases).state.subscribe((state) => {
+      // The data may come back for a moment, while the other tab loads again. The dialog stays open.
+      if (state === 'elsewhere' && !document.querySelector('dialog[open]')) {
+        this.focusedBefore = document.activeElement;
+      }
+    }),
     merge(
       this.app.onlineChanges.pipe(filter((isOnline) => isOnline)),
       fromEvent(document, 'visibilitychange').pipe(filter(() => !document.hidden)),
