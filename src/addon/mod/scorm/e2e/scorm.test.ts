@@ -208,9 +208,11 @@ test('a teacher opens every part, also before the learners may', async ({ app, o
   await expect(contentOf(app).getByText('What carries the slide?')).toBeVisible();
   await tap(app, 'Table of contents');
   await expect(app.locator('page-addon-mod-scorm-toc').getByRole('button', { name: 'Test' })).toBeVisible();
-  // It lies at the side, and a tap beside it closes it.
-  await app.mouse.click(10, 400);
-  await expect(app.locator('page-addon-mod-scorm-toc')).toHaveCount(0);
+  // It lies at the side, and a tap beside it closes it, once it has moved in.
+  await expect(async () => {
+    await app.mouse.click(10, 400);
+    await expect(app.locator('page-addon-mod-scorm-toc')).toHaveCount(0, { timeout: 2000 });
+  }).toPass();
 });
 
 test('more time and another attempt are there as soon as the teacher gives them', async ({ app, openCourse, site }) => {
