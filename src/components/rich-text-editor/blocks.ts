@@ -64,15 +64,21 @@ export function divideItem(): void {
 function endStyles(end: Element): void {
   const box = boxOf(end);
   for (let style = end.parentElement!; style !== box; style = end.parentElement!) {
-    const rest = style.cloneNode() as Element;
-    while (end.nextSibling) {
-      rest.append(end.nextSibling);
-    }
-    style.after(end, ...(rest.hasChildNodes() ? [rest] : []));
+    style.after(end, ...takeRest(style, end));
     if (!style.hasChildNodes()) {
       style.remove();
     }
   }
+}
+
+/** Takes what stands behind a child out of its parent, in an element like that: none if there is nothing. */
+function takeRest(parent: Element, child: Node): Element[] {
+  const rest = parent.cloneNode() as Element;
+  while (child.nextSibling) {
+    rest.append(child.nextSibling);
+  }
+
+  return rest.hasChildNodes() ? [rest] : [];
 }
 
 /** Lines that follow one another in the same box. */
@@ -86,11 +92,7 @@ function formatRun(area: HTMLElement, run: ChildNode[], name: string): void {
   const block = document.createElement(name);
   if (isText) {
     Array.from(box.attributes).forEach((attribute) => block.setAttribute(attribute.name, attribute.value));
-    const rest = box.cloneNode() as Element;
-    while (run.at(-1)!.nextSibling) {
-      rest.append(run.at(-1)!.nextSibling!);
-    }
-    box.after(block, ...(rest.hasChildNodes() ? [rest] : []));
+    box.after(block, ...takeRest(box, run.at(-1)!));
   } else {
     run[0].before(block);
   }
