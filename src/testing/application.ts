@@ -25,6 +25,18 @@ export async function tapCourse(page: Page, name: string): Promise<void> {
   await page.getByRole('article').filter({ hasText: name }).getByRole('button', { name, exact: true }).first().click();
 }
 
+/** Opens a second tab, which takes the data, and goes on there with what was half-written. */
+export async function continueInAnotherTab(page: Page): Promise<Page> {
+  const second = await page.context().newPage();
+  await second.goto(page.url());
+  await second.getByRole('button', { name: 'Use it here' }).click();
+  await second.getByRole('tab', { name: 'More' }).click();
+  await second.getByRole('button', { name: 'Not sent yet' }).click();
+  await second.getByRole('button', { name: 'Continue' }).click();
+
+  return second;
+}
+
 /**
  * Comes back from another tab and types on at once: the letter comes as soon as the dialog has closed, and on a busy page
  * before anything is drawn.

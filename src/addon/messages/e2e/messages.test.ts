@@ -1,7 +1,7 @@
 import type { Page } from '@playwright/test';
 
 import { expectAccessible } from '../../../testing/accessibility';
-import { expectKept } from '../../../testing/application';
+import { continueInAnotherTab, expectKept } from '../../../testing/application';
 import { expect, test } from '../../../testing/e2e';
 import { signInByHand } from '../../../testing/sessions';
 import { addConversation, addMessage } from '../practice/conversations';
@@ -152,12 +152,7 @@ test('half a message waits in its conversation, whichever way leads there, and g
       clearTimeout(timer);
     }
   });
-  const second = await app.context().newPage();
-  await second.goto(app.url());
-  await second.getByRole('button', { name: 'Use it here' }).click();
-  await second.getByRole('tab', { name: 'More' }).click();
-  await second.getByRole('button', { name: 'Not sent yet' }).click();
-  await second.getByRole('button', { name: 'Continue' }).click();
+  const second = await continueInAnotherTab(app);
   await second.getByRole('button', { name: 'Send' }).click();
   await expect(second.getByRole('listitem').filter({ hasText: 'Good night' }).locator('time')).toBeVisible();
   site.faults.set('*', { kind: 'stall' });

@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test';
 
-import { expectKept, tapCourse, useHereAndType } from '../../../../testing/application';
+import { continueInAnotherTab, expectKept, tapCourse, useHereAndType } from '../../../../testing/application';
 import { expect, test } from '../../../../testing/e2e';
 import { type PracticeAssignmentPlace, openSubmission, submissionsAt } from '../practice/assignments';
 import { addGrade, gradesAt } from '../practice/grades';
@@ -460,12 +460,7 @@ test('a comment that was written on in another tab is gone on with here', async 
   await comment(app).fill('Good');
   await expectKept(app);
 
-  const second = await app.context().newPage();
-  await second.goto(app.url());
-  await second.getByRole('button', { name: 'Use it here' }).click();
-  await second.getByRole('tab', { name: 'More' }).click();
-  await second.getByRole('button', { name: 'Not sent yet' }).click();
-  await second.getByRole('button', { name: 'Continue' }).click();
+  const second = await continueInAnotherTab(app);
   await edit(second).click();
   await comment(second).fill('Good, but short');
   await expectKept(second);

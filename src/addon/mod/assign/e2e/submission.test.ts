@@ -1,7 +1,13 @@
 import type { Page } from '@playwright/test';
 
 import { changeAnswers } from '../../../../testing/answers';
-import { expectKept, expectStored, tapCourse, useHereAndType } from '../../../../testing/application';
+import {
+  continueInAnotherTab,
+  expectKept,
+  expectStored,
+  tapCourse,
+  useHereAndType,
+} from '../../../../testing/application';
 import { expect, test } from '../../../../testing/e2e';
 import { submissionsAt } from '../practice/assignments';
 
@@ -365,12 +371,7 @@ test('whoever has written on in another tab goes on behind that, in the same fie
   await editor(app).fill('The League fell');
   await expectKept(app);
 
-  const second = await app.context().newPage();
-  await second.goto(app.url());
-  await second.getByRole('button', { name: 'Use it here' }).click();
-  await second.getByRole('tab', { name: 'More' }).click();
-  await second.getByRole('button', { name: 'Not sent yet' }).click();
-  await second.getByRole('button', { name: 'Continue' }).click();
+  const second = await continueInAnotherTab(app);
   await editor(second).fill('The League fell because of its rivals');
   await expectKept(second);
   await useHereAndType(app);
