@@ -28,13 +28,17 @@ export class CoreTextHistory {
     this.position = 0;
   }
 
-  /** Called before each change, since the cursor comes back to where it was then. */
-  prepare(): void {
+  /**
+   * Called before each change, since the cursor comes back to where it was then.
+   *
+   * @param isWord It begins to be composed, and is never taken apart.
+   */
+  prepare(isWord = false): void {
     const before = this.cursor;
     this.steps[this.position] ??= { blocks: this.copyBlocks() };
     this.keepCursor();
-    // What was typed just before it was selected and replaced has to come back.
-    if (before !== this.cursor) {
+    // What was typed just before it was selected and replaced has to come back. Some languages are composed sign by sign.
+    if (before !== this.cursor || (isWord && performance.now() > this.begunAt + TOGETHER)) {
       this.typing = '';
     }
   }
@@ -46,10 +50,14 @@ export class CoreTextHistory {
     if (blocks.length === known?.length && blocks.every((block, index) => block === known[index])) {
       return;
     }
-    const isTyping = /^insert(Composition)?Text$|^deleteContent/.test(inputType);
-    if (!isTyping || inputType !== this.typing || performance.now() > this.begunAt + TOGETHER) {
+    // Safari ends a word by deleting it and inserting it anew.
+    const isWord = inputType.includes('Composition');
+    const kind = isWord ? 'word' : inputType;
+    const isTyping = /^insertText$|^deleteContent/.test(kind) && performance.now() < this.begunAt + TOGETHER;
+    const isTogether = kind === this.typing && (isWord || isTyping);
+    if (known && !isTogether) {
       this.position++;
-      this.typing = inputType;
+      this.typing = kind;
       this.begunAt = performance.now();
     }
     this.steps.splice(this.position, Infinity, { blocks });

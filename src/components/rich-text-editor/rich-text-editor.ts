@@ -196,9 +196,14 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
     } else if (event.cancelable && inputType === 'insertParagraph' && isInLongItem(this.editor.nativeElement)) {
       event.preventDefault();
       this.change(divideItem);
-    } else if (!this.isChanging) {
+    } else if (!this.isChanging && !event.isComposing) {
       this.prepareCommands();
     }
+  }
+
+  /** While it grows, the browser has all of it selected. */
+  wordBegun(): void {
+    this.history.prepare(true);
   }
 
   /** The browser calls for its own history only while that has something to give. */

@@ -54,6 +54,17 @@ test('who writes a heading anew leaves the line below it alone, and can look at 
   await app.keyboard.press('x');
   await app.keyboard.press('ControlOrMeta+z');
   await expect(editor.getByRole('heading')).toHaveText('Currents');
+
+  // Phones write word by word, and so does whoever writes Chinese.
+  const keyboard = await app.context().newCDPSession(app);
+  await app.keyboard.press('End');
+  for (const text of [' a', ' al', ' all']) {
+    await keyboard.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length });
+  }
+  await keyboard.send('Input.insertText', { text: ' always' });
+  await expect(editor).toHaveText('CurrentsTwice a day always');
+  await app.keyboard.press('ControlOrMeta+z');
+  await expect(editor).toHaveText('CurrentsTwice a day');
 });
 
 /** Runs in the page: the way of a key from here takes longer than what it does. */
