@@ -480,6 +480,7 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
     } finally {
       this.isChanging = false;
       this.areaChanged();
+      this.tellForms();
     }
   }
 
@@ -494,7 +495,13 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
     if (this.history.move(by)) {
       document.getSelection()!.anchorNode!.parentElement!.scrollIntoView({ block: 'nearest' });
       this.readArea();
+      this.tellForms();
     }
+  }
+
+  /** Some listen for what is typed around them, and what was pasted or undone is as good as that. */
+  private tellForms(): void {
+    this.textarea.nativeElement.parentElement!.dispatchEvent(new Event('input', { bubbles: true }));
   }
 
   /** One Backspace too many takes the last one away, and then nothing takes what is typed. */

@@ -110,6 +110,27 @@ test('leaving what was written is asked about, leaving what was not changed isnâ
   await expect(editor(app)).toHaveText('Something else');
 });
 
+test('what is corrected, pasted or undone is kept like what is typed', async ({ app, openCourse }) => {
+  await openCourse(COURSE);
+  await open(app, 'Reading diary');
+  await app.getByRole('button', { name: 'Edit submission' }).click();
+  await editor(app).click();
+  // Spelling checkers write like this.
+  await editor(app).evaluate(() => document.execCommand('insertText', false, 'Corrected'));
+  await expectStored(app, 'Corrected');
+  await editor(app).evaluate((area) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData('text/plain', 'Pasted');
+    area.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+  });
+  await expectStored(app, 'Pasted');
+  await app.keyboard.press('ControlOrMeta+a');
+  await app.keyboard.type('Slip');
+  await expectStored(app, 'Slip');
+  await app.keyboard.press('ControlOrMeta+z');
+  await expectStored(app, 'Pasted');
+});
+
 test('what is half-written is there after a kill, and can be given up', async ({ app, openCourse, openFromMenu }) => {
   await openCourse(COURSE);
   await open(app, 'Reading diary');
