@@ -571,13 +571,22 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
 
   /** The toolbar stays at the foot of the screen, over the line that is being written. */
   private keepCursorInView(): void {
-    const cursor = document.getSelection()?.rangeCount
-      ? document.getSelection()!.getRangeAt(0).getBoundingClientRect()
-      : undefined;
+    const selection = document.getSelection();
     const toolbar = this.toolbar?.nativeElement.getBoundingClientRect();
-    if (cursor?.height && toolbar?.height && cursor.bottom > toolbar.top) {
-      const line = document.getSelection()!.anchorNode;
-      (line instanceof HTMLElement ? line : line?.parentElement)?.scrollIntoView({ block: 'center' });
+    const cursor = selection?.type === 'Caret' ? selection.getRangeAt(0).getBoundingClientRect() : undefined;
+    const hidden = cursor?.height && toolbar?.height ? cursor.bottom - toolbar.top : 0;
+    if (hidden > 0) {
+      const by = hidden + cursor!.height;
+      const page = this.editor.nativeElement.closest('ion-content');
+      // Some boxes on a page scroll by themselves, such as the slides of a lesson.
+      for (let box: Element | null = this.editor.nativeElement; box && box !== page; box = box.parentElement) {
+        const { scrollTop } = box;
+        box.scrollTop += by;
+        if (box.scrollTop !== scrollTop) {
+          return;
+        }
+      }
+      void page?.scrollByPoint(0, by, 0);
     }
   }
 }
