@@ -17,7 +17,7 @@ const BLOCKS = new Set(
 const TODAY: Record<string, string> = { B: 'strong', I: 'em', STRIKE: 's' };
 
 /** Comes along with a text and is no part of it: the remarks of others, and what stands for a formula besides itself. */
-const BESIDE_TEXT = '.msocomanchor, [style*="mso-element:comment-list"], .katex-html, annotation';
+const BESIDE_TEXT = '.msocomanchor, [style*="mso-element:comment-list"], .katex-html, annotation, math br';
 
 /** Holds the frame that an element stands in for. */
 const FRAME = 'data-core-frame';

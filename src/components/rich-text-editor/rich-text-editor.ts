@@ -34,6 +34,7 @@ import { CoreTextUtilsProvider } from '@providers/utils/text';
 import { divideItem, endStylesWithLines, formatLines, isInLongItem } from './blocks';
 import { countLetters, endSelectionWithLine, findLetter, replaceAll } from './cursor';
 import { type CoreTextFormat, type CoreTextStyles, STYLED, STYLES } from './formats';
+import { CoreTextFormulas } from './formulas';
 import { CoreTextHistory } from './history';
 import { cleanPasted, holdTogether, isEmptyText, readArea, replaceFrames, styleOf, textToMarkup } from './markup';
 import { CoreTextSource, cleanSource } from './source';
@@ -92,6 +93,7 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
   private readonly onSelection = (): void => this.selectionChanged();
   private readonly draft = new CoreFormDraft<Draft>();
   private readonly history = new CoreTextHistory(() => this.editor.nativeElement);
+  private readonly formulas = new CoreTextFormulas(() => this.editor.nativeElement);
 
   private text = '';
   /** What the screen has put into the control. */
@@ -196,8 +198,13 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
     } else if (event.cancelable && inputType === 'insertParagraph' && isInLongItem(this.editor.nativeElement)) {
       event.preventDefault();
       this.change(divideItem);
-    } else if (!this.isChanging && !event.isComposing) {
-      this.prepareCommands();
+    } else if (!this.isChanging) {
+      if (!event.isComposing) {
+        this.prepareCommands();
+      }
+      if (inputType.startsWith('insert')) {
+        this.formulas.close();
+      }
     }
   }
 
@@ -218,8 +225,9 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
   }
 
   /** Something was typed into the area, or done to it. */
-  areaChanged({ inputType }: Partial<InputEvent> = {}): void {
+  areaChanged({ inputType, data }: Partial<InputEvent> = {}): void {
     if (!this.isChanging) {
+      this.formulas.open(inputType === 'insertText' ? data : undefined);
       this.keepParagraph();
       // What is dragged is deleted first.
       if (inputType !== 'deleteByDrag') {
@@ -270,7 +278,7 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
     this.restoreSelection();
     const area = this.editor.nativeElement;
     const selection = document.getSelection()!;
-    const position = selection.isCollapsed && selection.anchorOffset ? countLetters(area, selection) : 0;
+    const position = selection.isCollapsed ? countLetters(area, selection) : 0;
 
     this.change(() => {
       if (command?.endsWith('List')) {
@@ -285,7 +293,8 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
       if (command === 'removeFormat' && /^h\d$/i.test(document.queryCommandValue('formatBlock'))) {
         formatLines(area, 'p');
       }
-      // A new list takes the cursor to the start of its line.
+      // A new list takes the cursor to the start of its line. The letters of formulas count, too.
+      this.formulas.show();
       if (position && countLetters(area, selection) !== position) {
         selection.collapse(...findLetter(area, position));
       }
@@ -321,7 +330,7 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
           divideItem();
           document.getSelection()!.modify('move', 'backward', 'character');
         }
-        document.execCommand('insertHTML', false, holdTogether(markup));
+        document.execCommand('insertHTML', false, holdTogether(this.formulas.hideIn(markup)));
       });
     }
     const countFiles = (source = ''): number => source.split(/<(?:img|video|audio)\b/i).length;
@@ -474,10 +483,12 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
   /** One step to undo, however many commands of the browser it takes. */
   private change(work: () => void): void {
     this.prepareCommands();
+    this.formulas.hide();
     this.isChanging = true;
     try {
       work();
     } finally {
+      this.formulas.show();
       this.isChanging = false;
       this.areaChanged();
       this.tellForms();

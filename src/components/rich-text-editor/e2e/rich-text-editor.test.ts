@@ -41,6 +41,19 @@ test('a new user writes about herself with headings, lists and a pasted text', a
   await app.keyboard.press('Backspace');
   await app.keyboard.type('grow');
   await expect(editor).toHaveText('They grow often');
+  await app.keyboard.press('End');
+  await paste(app, '<p>, from <math><mi>two</mi></math> to <math><mi>n</mi></math></p>');
+  // Phones write word by word, and find the cursor by the letters before it.
+  const keyboard = await app.context().newCDPSession(app);
+  await keyboard.send('Input.insertText', { text: ',' });
+  for (const text of [' they', ' say']) {
+    await keyboard.send('Input.imeSetComposition', { text, selectionStart: 2, selectionEnd: 2 });
+    await keyboard.send('Input.insertText', { text });
+  }
+  await button('Bulleted list').click();
+  await expect(editor.getByRole('listitem')).toHaveText('They grow often, from two to n, they say');
+  await expect(editor.locator('math')).toHaveText(['two', 'n']);
+  await button('Bulleted list').click();
   await app.keyboard.press('ControlOrMeta+a');
   await app.keyboard.press('Backspace');
   await app.keyboard.press('Backspace');
