@@ -483,6 +483,67 @@ describe('work that goes on elsewhere', () => {
     },
   );
 
+  test('who saves just when the site has taken the older version argues with nobody', async () => {
+    world.plan = { title: 'Choir', room: 'A' };
+    offline(true);
+    const form = await openPlan();
+    await type(form, { title: 'Duo' });
+    await form.save();
+    await type(form, { title: 'Trio' });
+    offline(false);
+    Object.defineProperty(document, 'hidden', { value: true, configurable: true });
+    document.dispatchEvent(new Event('visibilitychange'));
+    const events = services.get(CoreEventsProvider);
+    let saving: Promise<boolean> | undefined;
+    const listener = events.on(
+      CoreOfflineQueue.CHANGED,
+      () => {
+        if (world.plan.title === 'Duo') {
+          saving ??= form.save();
+        }
+      },
+      form.siteId,
+    );
+    await sendAll();
+    await vi.waitFor(() => expect(saving).toBeDefined());
+    listener.off();
+    delete (document as any).hidden;
+    expect([await saving, form.problem, world.plan.title]).toEqual([true, undefined, 'Trio']);
+  });
+
+  test('who comes back and saves at once is asked before a newer text of others is replaced', async () => {
+    world.plan = { title: 'Choir', room: 'A' };
+    offline(true);
+    const form = await openPlan();
+    form.value.title = 'Duo';
+    await form.save();
+    await elsewhere(async () => {
+      offline(false);
+      await sendAll();
+      world.plan = { title: 'Solo', room: 'B' };
+      await type(await openPlan(), { title: 'Solo, lo' });
+    });
+    form.value.title = 'Trio';
+    await form.save();
+    await sendAll();
+    expect(world.plan).toEqual({ title: 'Solo', room: 'B' });
+  });
+
+  test('what was withdrawn elsewhere and is saved here once more leaves alone what else is being written', async () => {
+    const survey = services.get(SurveyOffline);
+    const first = await open<Step>({ offline: survey, value: step(1) });
+    await first.save();
+    const form = await open<Step>({ offline: survey, value: step(1), localId: first['record']!.localId });
+    first.end();
+    const next = await open<Step>({ offline: survey, value: step(0) });
+    await type(next, { page: 7 });
+    next.end();
+    await elsewhere(() => services.get(CoreOfflineQueue).remove(form['record']!.item!, true));
+    form.value.page = 2;
+    await form.save();
+    expect((await survey.getDrafts(9)).map(({ draft }) => draft!.work.page)).toEqual([7]);
+  });
+
   test('what waits is changed in another form, and then given up', async () => {
     const survey = services.get(SurveyOffline);
     offline(true);

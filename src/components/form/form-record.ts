@@ -171,12 +171,12 @@ export class CoreFormRecord<Work extends object> {
    * @returns The stored copies of the files: the originals may be deleted.
    */
   write({ work, files }: CoreFormContent<Work>): Promise<CoreAttachment[]> {
-    const known = this.base;
+    const { base: known, item } = this;
     const replaces = this.version;
     this.writeMeanwhile?.(work);
 
     return this.enqueue(async () => {
-      const base = this.withoutUnread(await this.findNewestBase(known));
+      const base = this.withoutUnread(await this.findNewestBase(known, item));
       const { page, knownAt } = this;
       const store = async (attached: CoreAttachment[], newest?: () => Promise<Work>): Promise<CoreAttachment[]> => {
         const options = { localId: this.localId, files: attached, newest, base, knownAt, page, replaces };
@@ -220,12 +220,12 @@ export class CoreFormRecord<Work extends object> {
     const files = [...content.files];
     this.newest = undefined;
     // Answers that come from now on are not what the user has seen while writing.
-    const known = this.base;
+    const { base: known, item: before } = this;
     // Large files take long to store, and another tab may save something newer meanwhile.
     const replaces = this.version;
 
     return this.enqueue(async () => {
-      const base = await this.findNewestBase(known);
+      const base = await this.findNewestBase(known, before);
       const { localId, knownAt } = this;
       const item = await this.access.keep(work, { localId, files: this.withCopies(files), base, knownAt, replaces });
       this.item = item;
@@ -434,9 +434,14 @@ export class CoreFormRecord<Work extends object> {
   /**
    * Gives the version on the site that the next change starts from. A saved item is looked up again, because the site
    * may have got it meanwhile.
+   *
+   * @param before The item as it was when the user saved. It may have been looked up since.
    */
-  private async findNewestBase(known?: CoreOfflineBase<Work>): Promise<CoreOfflineBase<Work> | undefined> {
-    return this.item?.isSaved && known ? this.findItem(known) : known;
+  private async findNewestBase(
+    known?: CoreOfflineBase<Work>,
+    before?: CoreOfflineItem<Work>,
+  ): Promise<CoreOfflineBase<Work> | undefined> {
+    return this.item?.isSaved && known ? this.findItem(known, before?.isSaved ? before : this.item) : known;
   }
 
   /** By this the store knows whether the site has taken the item since, while its next version was on the way there. */
@@ -449,8 +454,8 @@ export class CoreFormRecord<Work extends object> {
    *
    * @returns The version on the site that the next change starts from.
    */
-  private async findItem(known = this.base): Promise<CoreOfflineBase<Work> | undefined> {
-    const { start, item: before } = this;
+  private async findItem(known = this.base, before = this.item): Promise<CoreOfflineBase<Work> | undefined> {
+    const { start } = this;
     const item = await this.access.open(this.localId);
     this.item = item;
     this.localId = item?.localId;
