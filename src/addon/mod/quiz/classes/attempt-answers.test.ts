@@ -126,6 +126,21 @@ it('an older answer that still stands in the form does not take the place of wha
   expect(await answers.show([{ slot: 1, answered: 5001 } as CoreQuestionRecord])).toMatchObject({ replaced: [] });
 });
 
+it('an older answer that the page still shows does not take the place of what another device has sent', async () => {
+  let form: CoreQuestionAnswers = MINE;
+  const answers = create(() => form);
+  await answers.show([{ slot: 1, answered: 900 } as CoreQuestionRecord]);
+  form = THEIRS;
+  const { changed } = await answers.show([{ slot: 1, answered: 5001 } as CoreQuestionRecord], undefined, true);
+  form = MINE;
+  expect(await answers.read(() => ({}) as never)).toBe(false);
+  answers.drawn(changed);
+  form = THEIRS;
+  expect(await answers.read(() => ({}) as never)).toBe(false);
+  form = MINE;
+  expect(await answers.read(() => ({}) as never)).toBe(true);
+});
+
 it('an answer from here that arrives while its writer goes on is none from elsewhere', async () => {
   let form: CoreQuestionAnswers = CHECK;
   const answers = create(() => form);

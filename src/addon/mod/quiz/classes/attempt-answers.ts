@@ -17,7 +17,7 @@ interface Shown {
   prefix: string;
   /** What the site has, with the time of the answer. */
   saved: CoreQuestionAnswers;
-  /** What its form shows. Another tab may have given a newer answer, which the page hasn't drawn yet. */
+  /** What its form shows. Another tab or device may have given a newer answer, which the page hasn't drawn yet. */
   form: CoreQuestionAnswers;
   /** When it has got that from here, in milliseconds on its clock. */
   sentAt?: number;
@@ -138,6 +138,13 @@ export class AddonModQuizAttemptAnswers {
     return this.compare(before, isDrawn);
   }
 
+  /** The page has drawn these questions anew. Until then its old answers must not be taken for new ones. */
+  drawn(slots: Set<number>): void {
+    for (const shown of this.shown.filter(({ question }) => slots.has(question.slot))) {
+      shown.form = this.answerTo(shown);
+    }
+  }
+
   /** @param before The questions as the page shows them, with the newest answer that was known. */
   private compare(before: (Shown & { answer: CoreQuestionAnswers })[], isDrawn: boolean): AddonModQuizNews {
     const news: AddonModQuizNews = { changed: new Set(), replaced: [], left: [] };
@@ -155,7 +162,8 @@ export class AddonModQuizAttemptAnswers {
       const counts = this.answerTo(now);
       if (isNews(prefix, counts, form) || resultOf(now.question) !== resultOf(question)) {
         news.changed.add(slot);
-      } else if (isDrawn) {
+      }
+      if (isDrawn) {
         now.form = form;
       }
       const isUnseen = isNews(prefix, now.saved, answer) && (isUnsent || sentAt > answered);

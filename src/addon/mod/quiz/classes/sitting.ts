@@ -177,7 +177,7 @@ export class AddonModQuizSitting {
   /**
    * Takes over a page that is about to be shown, and lays what was answered since over it.
    *
-   * @param isDrawn It is on the screen already, and only what has changed is drawn anew.
+   * @param isDrawn It is on the screen already, and only what has changed is drawn anew. Then `drawn` has to be called.
    */
   async show(data: AddonModQuizPage, isDrawn = false): Promise<AddonModQuizNews> {
     const { attempt, answers } = this;
@@ -191,6 +191,10 @@ export class AddonModQuizSitting {
     await this.keepPlace({ page: data.page });
 
     return news;
+  }
+
+  drawn({ changed }: AddonModQuizNews): void {
+    this.answers.drawn(changed);
   }
 
   /** Asks the site whether the attempt is over. Nothing when that can't be known. */

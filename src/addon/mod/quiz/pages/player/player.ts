@@ -15,7 +15,7 @@ import { IonFooter } from '@ionic/angular/ion-footer';
 import { IonHeader } from '@ionic/angular/ion-header';
 import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
-import { filter, fromEvent, merge } from 'rxjs';
+import { filter, firstValueFrom, fromEvent, merge } from 'rxjs';
 
 import { CoreNetworkError, type CoreWSError, isRefusal } from '@classes/errors';
 import { CoreComponentsModule } from '.@components/components.module';
@@ -595,7 +595,12 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
         await this.autoSave.checkChanges();
         const news = await sitting.show(page, true);
         await this.quizSync.keepTexts(sitting.quiz, news.left, this.siteId);
+        const drawn = firstValueFrom(this.zone.onStable);
         this.drawChanges(page, news);
+        await drawn;
+        if (this.visibility.isShown) {
+          sitting.drawn(news);
+        }
       }
     });
   }
