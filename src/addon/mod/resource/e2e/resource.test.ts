@@ -59,7 +59,8 @@ test('a page in a folder has what lies beside that folder, and the version that 
   const menu = app.locator('page-core-course-activity > ion-header').getByRole('button', { name: 'More options' });
   await menu.click();
   await app.getByRole('menuitem', { name: 'Refresh' }).click();
-  await expect(guide.getByText('Pages of the second edition')).toBeVisible();
+  // A look into the frame that is just being replaced fails at once.
+  await expect(() => expect(guide.getByText('Pages of the second edition')).toBeVisible()).toPass();
 
   await menu.click();
   await app.getByRole('menuitem', { name: 'Download' }).click();
