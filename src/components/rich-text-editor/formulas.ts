@@ -1,6 +1,6 @@
 import { parseMarkup } from '@providers/utils/sanitizer';
 
-import { toPlace } from './cursor';
+import { findLeaf, toPlace } from './cursor';
 
 /** Numbers the pictures. No text can bring it along. */
 const FORMULA = `data-core-formula-${Math.random().toString(36).slice(2)}`;
@@ -68,10 +68,13 @@ export class CoreTextFormulas {
     const [formula] = this.closed.values();
     exchange(Array.from(this.closed.keys()), Array.from(this.closed.values()));
     this.closed.clear();
-    const text = formula?.nextSibling;
-    if (typed && text instanceof Text) {
-      // Chromium counts the end of a formula as a letter when something stands behind it, and not before.
-      document.getSelection()!.collapse(text, typed.length);
+    const next = formula?.nextSibling;
+    if (typed && next) {
+      const [text] = findLeaf(next, 0);
+      if (text instanceof Text) {
+        // Chromium counts the end of a formula as a letter when something stands behind it, and not before.
+        document.getSelection()!.collapse(text, Math.min(typed.length, text.length));
+      }
     }
   }
 
@@ -107,9 +110,13 @@ function isFormula(node: unknown): node is Element {
   return node instanceof Element && node.localName === 'math';
 }
 
+function findAround(node: Node): Element | null | undefined {
+  return (node instanceof Element ? node : node.parentElement)?.closest('math');
+}
+
 /** The place itself, or that beside the formula which it is in. */
 function leaveFormula(node: Node, offset: number): [Node, number] {
-  const formula = (node instanceof Element ? node : node.parentElement)?.closest('math');
+  const formula = findAround(node);
 
   return formula ? toPlace([formula, hasLetters(formula, 'setEnd', [node, offset]) ? 1 : 0]) : [node, offset];
 }
@@ -130,8 +137,11 @@ function findFormulaBefore(selection: Selection): Element | undefined {
     return undefined;
   }
   const start = Math.min(anchorOffset, focusOffset);
-  const around = (anchorNode instanceof Element ? anchorNode : anchorNode.parentElement)?.closest('math');
-  const sibling = anchorNode instanceof Text ? !start && anchorNode.previousSibling : anchorNode.childNodes[start - 1];
+  const around = findAround(anchorNode);
+  // Spaces at the end of a line aren't shown.
+  const isAtStart = !start || (!anchorNode.nextSibling && !/[^ \t\r\n]/.test(anchorNode.textContent!));
+  const sibling =
+    anchorNode instanceof Text ? isAtStart && anchorNode.previousSibling : anchorNode.childNodes[start - 1];
   const formula = around ?? (isFormula(sibling) ? sibling : undefined);
   const isBehind = !around || (isCollapsed && !hasLetters(around, 'setStart', [anchorNode, start]));
 
