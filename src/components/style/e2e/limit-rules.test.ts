@@ -52,6 +52,7 @@ test('the rules of a site style only what they are meant for', async ({ page }) 
 
 test('rules load files of their site alone, and learn no addresses', async ({ page }) => {
   const loaded: string[] = [];
+  const findFiles = (): string[] => loaded.filter((url) => /(x|own)\d+$/.test(url));
   let number = 0;
   await page.route('**/*', (route) => {
     loaded.push(route.request().url());
@@ -84,10 +85,10 @@ test('rules load files of their site alone, and learn no addresses', async ({ pa
       return limited;
     }, fresh);
     if (mayLoad) {
-      await expect.poll(() => loaded.length, rules).toBeGreaterThan(0);
+      await expect.poll(() => findFiles().length, rules).toBeGreaterThan(0);
     }
 
-    return loaded.filter((url) => /(x|own)\d+$/.test(url));
+    return findFiles();
   };
   const evil = 'https://evil.example/x';
   for (const css of [
