@@ -1,13 +1,32 @@
 /** A place in a text, by the numbers of the nodes around it: the same in a copy. */
 export type Place = number[];
 
-/** How many letters of the area stand before the cursor. */
-export function countLetters(area: HTMLElement, { anchorNode, anchorOffset }: Selection): number {
+/** What stands before the cursor. */
+export function textBefore(area: HTMLElement, { anchorNode, anchorOffset }: Selection): string {
   const range = document.createRange();
   range.selectNodeContents(area);
   range.setEnd(anchorNode!, anchorOffset);
 
-  return range.toString().length;
+  return range.toString();
+}
+
+/** Puts the cursor back behind a text. Commands drop unseen spaces between lines, so only its letters count. */
+export function returnBehind(area: HTMLElement, text: string): void {
+  const selection = document.getSelection()!;
+  const letters = countLetters(text);
+  if (countLetters(textBefore(area, selection)) !== letters) {
+    const { textContent } = area;
+    let position = 0;
+    for (let rest = letters; rest && position < textContent.length; position++) {
+      rest -= countLetters(textContent[position]);
+    }
+    selection.collapse(...findLetter(area, position + /[ \t\r\n]*$/.exec(text)![0].length));
+  }
+}
+
+/** Fixed spaces are seen, and count. */
+function countLetters(text: string): number {
+  return text.replace(/[ \t\r\n]/g, '').length;
 }
 
 /** The place behind that many letters. */
@@ -67,7 +86,7 @@ export function endSelectionWithLine(): void {
 /** Replaces the text of the area. The cursor stays before the same letters, however much was written in front of them. */
 export function replaceAll(area: HTMLElement, content: Node): void {
   const selection = document.getSelection();
-  const position = selection && area.contains(selection.anchorNode) ? countLetters(area, selection) : undefined;
+  const position = selection && area.contains(selection.anchorNode) ? textBefore(area, selection).length : undefined;
   const rest = area.textContent.slice(position);
   area.replaceChildren(content);
   if (position !== undefined) {

@@ -32,7 +32,7 @@ import { SITE_ADDRESS } from '@providers/utils/file-names';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
 
 import { divideItem, endStylesWithLines, formatLines, isInLongItem } from './blocks';
-import { countLetters, endSelectionWithLine, findLetter, replaceAll } from './cursor';
+import { endSelectionWithLine, replaceAll, returnBehind, textBefore } from './cursor';
 import { type CoreTextFormat, type CoreTextStyles, STYLED, STYLES } from './formats';
 import { CoreTextFormulas } from './formulas';
 import { CoreTextHistory } from './history';
@@ -278,7 +278,7 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
     this.restoreSelection();
     const area = this.editor.nativeElement;
     const selection = document.getSelection()!;
-    const position = selection.isCollapsed ? countLetters(area, selection) : 0;
+    const before = selection.isCollapsed ? textBefore(area, selection) : '';
 
     this.change(() => {
       if (command?.endsWith('List')) {
@@ -295,8 +295,8 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
       }
       // A new list takes the cursor to the start of its line. The letters of formulas count, too.
       this.formulas.show();
-      if (position && countLetters(area, selection) !== position) {
-        selection.collapse(...findLetter(area, position));
+      if (before) {
+        returnBehind(area, before);
       }
     });
   }

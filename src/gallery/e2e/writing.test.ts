@@ -67,6 +67,26 @@ test('who writes a heading anew leaves the line below it alone, and can look at 
   await expect(editor).toHaveText('CurrentsTwice a day');
 });
 
+test('who adds to a list from the site goes on where they are', async ({ app, open }) => {
+  await open('Form');
+  const editor = app.getByRole('textbox', { name: 'Your answer' });
+  const button = (name: string) => app.getByRole('button', { name }).first();
+  await button('HTML source').click();
+  await editor.fill('<p>We need</p>\n<ul>\n<li>a glass</li>\n<li>two spoons</li>\n</ul>');
+  await button('HTML source').click();
+
+  await editor.getByText('We need').click();
+  await app.keyboard.press('End');
+  await app.keyboard.press('Enter');
+  await button('Bulleted list').click();
+  await app.keyboard.type('a bowl');
+  await editor.getByText('a glass').click();
+  await app.keyboard.press('End');
+  await button('Numbered list').click();
+  await app.keyboard.type(' of water');
+  await expect(editor.getByRole('listitem')).toHaveText(['a bowl', 'a glass of water', 'two spoons']);
+});
+
 /** Runs in the page: the way of a key from here takes longer than what it does. */
 async function walk({ texts, pasted, walks }: { texts: string[]; pasted: string[]; walks: number }): Promise<string[]> {
   const editor = document.querySelector('core-rich-text-editor')!;
