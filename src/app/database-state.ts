@@ -65,7 +65,6 @@ export class CoreDatabaseStateComponent {
   private readonly sites = inject(CoreSitesProvider);
   private readonly zone = inject(NgZone);
   private readonly cover = viewChild.required<ElementRef<HTMLDialogElement>>('cover');
-  private wasReady = false;
   private lastChange = 0;
   /** What gets the focus back when the dialog closes, where its cursor was, and the text behind that. */
   private focused: Partial<HTMLInputElement> | null = null;
@@ -143,9 +142,8 @@ export class CoreDatabaseStateComponent {
         this.rest = typeof selectionEnd === 'number' ? value!.slice(selectionEnd) : '';
         dialog.showModal();
       }
-    } else if (!this.wasReady) {
+    } else if (!this.databases.haveLeft) {
       dialog.close();
-      this.wasReady = state === 'ready';
     } else if (state === 'ready') {
       void this.zone.run(() => this.comeBack(dialog, () => change === this.lastChange));
     }

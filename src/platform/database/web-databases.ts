@@ -50,6 +50,8 @@ export class WebDatabases implements SQLiteDBPlugin {
   readonly full = new Subject<void>();
   /** The name of a database whose file is damaged; `setAside` makes room for a new one. */
   readonly damaged = new BehaviorSubject('');
+  /** Another tab may have changed what pages have read. */
+  haveLeft = false;
 
   private worker?: Worker;
   /** The lock that the worker holds as long as it lives. */
@@ -267,6 +269,7 @@ export class WebDatabases implements SQLiteDBPlugin {
       this.waiting = [];
       waiting.forEach((pending) => this.send(pending));
     }
+    this.haveLeft ||= this.state.value === 'ready' && state !== 'ready';
     this.state.next(state);
   }
 

@@ -109,6 +109,21 @@ test('files that another tab is still storing stay until that is closed', async 
   await expect.poll(left).toEqual([]);
 });
 
+test('who opens another tab at once finds here what they have done there', async ({ app, signIn }) => {
+  await signIn();
+  const second = await app.context().newPage();
+  const done = addSite(second).waitFor();
+  // The code of the dialog comes after that of the first screen.
+  await app.route('**/*.js', (route) => done.then(() => route.continue()));
+  await second.goto(app.url());
+  await useHere(second);
+  await second.getByRole('tab', { name: 'More' }).click();
+  await second.getByText('Switch account').click();
+
+  await useHere(app);
+  await expect(addSite(app)).toBeVisible();
+});
+
 test('closing the other tab is enough to go on', async ({ app, signIn }) => {
   await signIn();
   const second = await app.context().newPage();
