@@ -105,6 +105,7 @@ test('a search and its pages begin at the first, and single entries follow one a
   await openCourse('Trees around us', 'ada');
   await app.getByText('Herbarium', { exact: true }).click();
   await expect(card(app, 'Coast redwood').first()).toContainText('37.774929°N, 122.419416°W');
+  await expect(app.locator('.core-entry h2').filter({ hasNotText: /./ }), 'all entries are drawn').toHaveCount(0);
   await expectAccessible(app, 'a database');
   const next = app.locator('addon-mod-data-index').getByRole('button', { name: 'Next' });
   await next.scrollIntoViewIfNeeded();
